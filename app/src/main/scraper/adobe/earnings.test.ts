@@ -224,7 +224,7 @@ test('a first import hands over each year, the newest first, and goes on where a
   const years = ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', '2022-08-20 2023-08-19'];
   const { asked, askedPayments, sales, payments, progress } = await read(listYears(2023), HISTORY);
   // Each table of payments can be cut off.
-  assert.deepEqual([asked, askedPayments.length, payments.size], [years, 7, 3]);
+  assert.deepEqual([asked, askedPayments.length, payments.size], [years, 8, 3]);
   assert.deepEqual(progress, ['0/4', '1/4', '2/4', '3/4']);
   assert.deepEqual(sales.map(answer => [(answer.read as DateRange).startDate, answer.sales.length]), [
     ['2025-03-06', 1], ['2024-03-06', 1], ['2023-08-20', 1], ['2022-08-20', 0],
@@ -285,7 +285,9 @@ test('the first year that was lacking can have others before it', async () => {
   }));
   const { asked, askedPayments } = await readYear('2021', '2022');
   assert.deepEqual(asked, ['2020-12-31 2022-01-01', '2019-12-31 2020-12-30', '2018-12-31 2019-12-30']);
-  assert.deepEqual(askedPayments, ['2019-12-31 2020-12-30', '2019-12-31 2020-10-06', '2018-12-31 2019-12-30']);
+  assert.deepEqual(askedPayments, [
+    '2020-12-31 2022-01-01', '2020-12-31 2021-10-06', '2019-12-31 2020-12-30', '2019-12-31 2020-10-06', '2018-12-31 2019-12-30',
+  ]);
   assert.deepEqual((await readYear('2023', '2022')).asked, ['2022-12-31 2024-01-01']);
   assert.deepEqual((await readYear('2019', '2020')).asked, ['2018-12-31 2020-01-01'], 'nothing was sold in it');
 });
@@ -296,7 +298,8 @@ test('payments that the site refuses cost nothing else, and are asked for by the
   const { transactions, lacking, failure } = await read(site, { ...INCREMENTAL, latestSaleDate: '2026-03-08' });
   assert.deepEqual([transactions.length, lacking, failure], [0, ['payments 2026-03'], null]);
   for (const [what, ...days] of [
-    ['2025', '2024-12-31 2026-01-01', '2024-12-31 2025-10-06'], ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
+    ['2025', '2024-12-31 2026-01-01', '2024-12-31 2025-10-06', '2023-12-31 2024-12-30'],
+    ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
   ] as const) {
     const { asked, askedPayments } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });
     assert.deepEqual([asked, askedPayments], [[], days]);

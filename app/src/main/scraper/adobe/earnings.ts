@@ -34,9 +34,11 @@ export const getEarnings = createEarningsReader(async (
     const lists = only && index === 0 ? [only.kind] : ['payments', 'sales'];
     if (lists.includes('payments')) await readPayments(days);
     const hasSold = lists.includes('sales') && await readSales(days, index);
+    // On the day on which a year's sales were lacking, its payments can have been, too.
+    if (isOld && hasSold && !lists.includes('payments')) await readPayments(days);
     // There can be further sales before.
     const year = getYearBefore(days.startDate);
-    if (isOld && hasSold && index === ranges.length - 1 && getStoredSales(year).length === 0) ranges.push(year);
+    if (isOld && hasSold && index === ranges.length - 1 && !areStored(year)) ranges.push(year);
   }
   return { availableEarnings: availableEarnings ?? accountSummary?.availableEarnings ?? null, initialImportComplete: true };
 
@@ -81,7 +83,14 @@ export const getEarnings = createEarningsReader(async (
   }
 
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
-  async function readPayments(days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1))): Promise<void> {
+  async function readPayments(days: DateRange): Promise<void> {
+    let year = only ? days : getYearBefore(addDays(days.endDate, 1));
+    // When the years before were read, the table can have been empty.
+    for (let asked = days; await readPaymentTable(asked, year) && !wholeDay; asked = year) year = getYearBefore(year.startDate);
+  }
+
+  /** Tells whether its first payment is new. */
+  async function readPaymentTable(days: DateRange, shownDays: DateRange): Promise<boolean> {
     let [earliest, isNew] = [shownDays.endDate, false];
     await reading.ask({ read: days, lists: ['payments'] }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock);
@@ -94,7 +103,8 @@ export const getEarnings = createEarningsReader(async (
       };
     });
     // The table can show only its latest rows.
-    if (isNew) await readPayments(days, { ...shownDays, endDate: addDays(earliest, 1) });
+    if (isNew) await readPaymentTable(days, { ...shownDays, endDate: addDays(earliest, 1) });
+    return isNew;
   }
 });
 

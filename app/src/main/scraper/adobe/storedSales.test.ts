@@ -258,3 +258,10 @@ test('a payment that is a year old stays, also when one of the same amount comes
   const { stored } = await live([{ sales, payments }, { sales, payments: [...payments, pay('2026-03-06')] }]);
   assert.deepEqual(stored.map(rows => rows.filter(row => row.includes('__')).length), [2, 3]);
 });
+
+test('payments of all years come with the next update when their table was empty in a first import', async () => {
+  const payments = ['2025-09-10', '2024-09-30', '2023-09-01', '2022-10-01']
+    .map(dateText => ({ dateText, paymentType: 'Bonus', amountText: 'US$5.00' }));
+  const { stored } = await live([{ sales }, { sales, payments }]);
+  assert.deepEqual(stored.map(rows => rows.length), [ALL.length, ALL.length + 4]);
+});
