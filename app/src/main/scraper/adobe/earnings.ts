@@ -82,6 +82,10 @@ export const getEarnings = createEarningsReader(async (
     return stored.some(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
+  function arePaymentsStored(days: DateRange): boolean {
+    return getStoredSales(days).some(({ license }) => PAYMENT_TYPES.includes(license));
+  }
+
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
   async function readPayments(days: DateRange): Promise<void> {
     let year = only ? days : getYearBefore(addDays(days.endDate, 1));
@@ -97,12 +101,12 @@ export const getEarnings = createEarningsReader(async (
       earliest = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort()[0] ?? earliest;
       // Who was elsewhere then can have it stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
-      isNew = around.endDate < shownDays.endDate && !getStoredSales(around).some(({ license }) => PAYMENT_TYPES.includes(license));
-      return {
-        read: wholeDay ?? { startDate: around.endDate, endDate: shownDays.endDate }, edges: 'first', lists: ['payments'], ...page,
-      };
+      isNew = around.endDate < shownDays.endDate && !arePaymentsStored(around);
+      // The table can show only its latest rows, and the first day in part.
+      const isCut = arePaymentsStored({ ...shownDays, endDate: addDays(around.startDate, -1) });
+      const read = { ...shownDays, ...(isCut && { startDate: around.endDate }) };
+      return { read: wholeDay ?? read, edges: 'first', lists: ['payments'], ...page };
     });
-    // The table can show only its latest rows.
     if (isNew) await readPaymentTable(days, { ...shownDays, endDate: addDays(earliest, 1) });
     return isNew;
   }

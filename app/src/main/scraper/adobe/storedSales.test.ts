@@ -237,8 +237,7 @@ test('payments count once, whatever day and name the page gives them', async () 
 
   // As by a former version, which kept both.
   const doubled = [payments, others].map(rows => buildOtherPayments({ language: 'en', rows }, '').sales);
-  // What the page shows first could be another one of its day.
-  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [[before[0], after[0], before[1], ...after.slice(1)]]);
+  assert.deepEqual((await live([{ payments: others }], doubled)).stored, [[before[0], ...after]]);
 });
 
 test('a table that shows only its latest payments costs none, also to who travels or begins with it', async () => {
@@ -264,4 +263,13 @@ test('payments of all years come with the next update when their table was empty
     .map(dateText => ({ dateText, paymentType: 'Bonus', amountText: 'US$5.00' }));
   const { stored } = await live([{ sales }, { sales, payments }]);
   assert.deepEqual(stored.map(rows => rows.length), [ALL.length, ALL.length + 4]);
+});
+
+test('a corrected payment counts once, also the first one of the table', async () => {
+  const pay = (dateText: string, amountText: string) => ({ dateText, paymentType: 'Bonus', amountText });
+  for (const earlier of [[], [pay('2026-01-02', 'US$4.00')]]) {
+    const [before, after] = ['US$5.00', 'US$7.00'].map(amountText => ({ sales, payments: [...earlier, pay('2026-02-02', amountText)] }));
+    const { stored } = await live([before!, after!]);
+    assert.deepEqual(stored.map(rows => rows.length), Array(2).fill(ALL.length + earlier.length + 1));
+  }
 });
