@@ -87,28 +87,22 @@ export const getEarnings = createEarningsReader(async (
   }
 
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
-  async function readPayments(days: DateRange): Promise<void> {
-    let year = only ? days : getYearBefore(addDays(days.endDate, 1));
-    // When the years before were read, the table can have been empty.
-    for (let asked = days; await readPaymentTable(asked, year) && !wholeDay; asked = year) year = getYearBefore(year.startDate);
-  }
-
-  /** Tells whether its first payment is new. */
-  async function readPaymentTable(days: DateRange, shownDays: DateRange): Promise<boolean> {
-    let [earliest, isNew] = [shownDays.endDate, false];
+  async function readPayments(days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1))): Promise<void> {
     await reading.ask({ read: days, lists: ['payments'] }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock);
-      earliest = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort()[0] ?? earliest;
+      const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
       // Who was elsewhere then can have it stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
-      isNew = around.endDate < shownDays.endDate && !arePaymentsStored(around);
-      // The table can show only its latest rows, and the first day in part.
+      // The table can show only its latest rows, and can have been empty when the years before were read.
+      if (page.sales.length > 0 && !wholeDay && isWithin(earliest, shownDays) && !arePaymentsStored(around)) {
+        const before = around.endDate < shownDays.endDate ? { ...shownDays, endDate: around.endDate } : getYearBefore(shownDays.startDate);
+        // The earliest are saved first: when this breaks off, the next update finds a new one again.
+        await readPayments(before, before);
+      }
       const isCut = arePaymentsStored({ ...shownDays, endDate: addDays(around.startDate, -1) });
       const read = { ...shownDays, ...(isCut && { startDate: around.endDate }) };
       return { read: wholeDay ?? read, edges: 'first', lists: ['payments'], ...page };
     });
-    if (isNew) await readPaymentTable(days, { ...shownDays, endDate: addDays(earliest, 1) });
-    return isNew;
   }
 });
 
