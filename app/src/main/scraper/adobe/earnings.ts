@@ -93,12 +93,12 @@ export const getEarnings = createEarningsReader(async (
       const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
       // Who was elsewhere then can have it stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
+      const isNew = page.sales.length > 0 && isWithin(earliest, shownDays) && !arePaymentsStored(around);
       // The table can show only its latest rows, and can have been empty when the years before were read.
-      if (page.sales.length > 0 && !wholeDay && isWithin(earliest, shownDays) && !arePaymentsStored(around)) {
-        const before = around.endDate < shownDays.endDate ? { ...shownDays, endDate: around.endDate } : getYearBefore(shownDays.startDate);
-        // The earliest are saved first: when this breaks off, the next update finds a new one again.
-        await readPayments(before, before);
-      }
+      const isInside = around.endDate < shownDays.endDate;
+      const before = isInside ? { ...shownDays, endDate: around.endDate } : getYearBefore(shownDays.startDate);
+      // The earliest are saved first: when this breaks off, the next update finds a new one again. What was lacking has stored ones behind it.
+      if (!wholeDay && (isNew || (only && isInside))) await readPayments(before, before);
       const isCut = arePaymentsStored({ ...shownDays, endDate: addDays(around.startDate, -1) });
       const read = { ...shownDays, ...(isCut && { startDate: around.endDate }) };
       return { read: wholeDay ?? read, edges: 'first', lists: ['payments'], ...page };

@@ -273,3 +273,14 @@ test('a corrected payment counts once, also the first one of the table', async (
     assert.deepEqual(stored.map(rows => rows.length), Array(2).fill(ALL.length + earlier.length + 1));
   }
 });
+
+test('a first import that breaks off among the payments, or is refused some, costs none', async () => {
+  const payments = Array.from({ length: 60 }, (_, index) => ({ dateText: addDays('2026-03-01', -3 * index), paymentType: 'Bonus', amountText: 'US$5.00' }));
+  for (const trouble of [new SiteError('busy'), new SiteError('logged out', { outlook: 'lasting' })]) {
+    let loads = 0;
+    const onLoad = ({ path }: { path: string }): void => { if (path.endsWith('/other-payments') && (loads += 1) > 2) throw trouble; };
+    const site = { sales, payments, mostPayments: 12 };
+    const { stored } = await live([{ ...site, onLoad }, site, site]);
+    assert.equal(stored.at(-1)!.length, ALL.length + payments.length);
+  }
+});
