@@ -25,8 +25,8 @@ beforeEach(() => {
   for (const table of ['earnings', 'earnings_sync_state', 'agency_lacking', 'agency_run_state']) db.exec(`DELETE FROM ${table}`);
 });
 
-/** Updates on a day of July from what the site shows on its statements. Tells how many royalties are stored then. */
-async function update(day: number, show: (month: string, contract: string) => TestRoyalty[] | null, areNewDue = true): Promise<number> {
+/** Updates on a day of July from what the site shows on its statements, or a status. Tells how many royalties are stored then. */
+async function update(day: number, show: (month: string, contract: string) => TestRoyalty[] | number | null, areNewDue = true): Promise<number> {
   const now = Date.UTC(2026, 6, day, 10);
   setSystemTime(now);
   const clock = createTestClock(now);
@@ -35,6 +35,7 @@ async function update(day: number, show: (month: string, contract: string) => Te
   const scrapeWindow = createExportPage(form, statement => {
     const [month, format, contract] = statement.split(' ') as [string, string, string];
     const royalties = format === 'tsv' ? show(MONTHS[Number(month.slice(5)) - 1]!, contract) : null;
+    if (typeof royalties === 'number') return royalties;
     return royalties ? writeStatement(royalties) : '<h1>Something went wrong</h1>';
   });
   const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
@@ -66,6 +67,13 @@ test('a contract that shows up on the day on which all is asked for once more ha
   assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
   assert.equal(await update(8, listLatest), 35);
   assert.equal(await update(15, listRoyalties, false), 60);
+});
+
+test('old months that the site refuses when all is asked for once more, and then no longer has, keep their royalties', async () => {
+  const without = (answer: number | null) => (month: string, contract: string) => (month === 'feb' ? answer : listRoyalties(month, contract));
+  assert.equal(await update(1, listRoyalties), 60);
+  assert.equal(await update(8, without(500), false), 60);
+  for (const day of [15, 16, 22, 23, 30]) assert.equal(await update(day, without(null), false), 60);
 });
 
 test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
