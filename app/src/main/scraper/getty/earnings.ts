@@ -106,9 +106,12 @@ export const getEarnings = createEarningsReader(async (
       ...tables.flatMap(({ lost }) => Array.from({ length: lost }, () => row)),
     ];
     // The site can have excused itself for some months of a first import, and for a contract in all of them.
-    const contracts = new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string));
-    const isNew = [...contracts].some(contract => !syncState.initialImportComplete || !isStored(contract));
-    return { read: month, sales, lacking, ...(isNew && { doubtful: form!.years.map(String) }) };
+    const shown = [...new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string))];
+    const isNew = shown.some(contract => !syncState.initialImportComplete || !isStored(contract));
+    const { contractIds, years } = form!;
+    // The choice of all contracts leaves none out.
+    const contracts = contractIds.includes('') ? undefined : [...contractIds, ...shown];
+    return { read: month, sales, lacking, ...(contracts && { contracts }), ...(isNew && { doubtful: years.map(String) }) };
   }
 
   /** Ends the read when the site shows none of these either: it is in trouble, and the next read goes on. */

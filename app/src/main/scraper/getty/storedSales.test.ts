@@ -76,6 +76,13 @@ test('old months that the site refuses when all is asked for once more, and then
   for (const day of [15, 16, 22, 23, 30]) assert.equal(await update(day, without(null), false), 60);
 });
 
+test('a contract that has ended keeps its royalties when the site no longer offers it', async () => {
+  assert.equal(await update(1, listRoyalties), 60);
+  form.contractIds = ['89'];
+  for (const day of [2, 3, 10, 11, 18]) assert.equal(await update(day, listRoyalties), 60);
+  form.contractIds = ['88', '89'];
+});
+
 test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
   const listOld = (month: string, contract: string): TestRoyalty[] => (
     listRoyalties(month, contract).map(royalty => ({ ...royalty, day: '05-dec-2025', month: `${month}-2026` })));

@@ -37,6 +37,7 @@ export function judgeAnswer(
   if (absent.length === 0) return verdict;
 
   const isWhole = createWholeCheck(answer, today);
+  const isOffered = ({ statement }: Sale): boolean => answer.contracts?.some(contract => statement?.endsWith(` ${contract}`)) ?? true;
   const successors = findSuccessors(answer, absent, shown, stored, isWhole);
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
@@ -48,6 +49,7 @@ export function judgeAnswer(
       const hasItsFile = !sale.file && sale.identity === null && findNewPlaces(shown, stored).has(sale.place);
       if (successor || hasItsFile) letGo(sale, REPLACED);
       else if (sale.isOutOfOrder) continue;
+      else if (!isOffered(sale)) verdict.missing.set(sale.key, null);
       else if (newPlaces?.has(sale.place) === false) verdict.isPartial = true;
       else withoutSuccessor.push(sale);
     } else if (answer.edges === 'first' && typeof answer.read !== 'string' && sale.place! <= answer.read.startDate) {
