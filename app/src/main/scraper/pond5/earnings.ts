@@ -53,7 +53,8 @@ export const getEarnings = createEarningsReader(async (
   async function readYear(year: string): Promise<void> {
     const isSold = hasStored(year);
     const months = listMonths(year).filter(month => month <= lastMonth && (isSold || hasGoneOn(month)));
-    const askedMonths = months.filter(what => !isSpared({ kind: 'sales', what }));
+    // New sales come with the newest month.
+    const askedMonths = months.filter(what => what === lastMonth || !isSpared({ kind: 'sales', what }));
     const rows = askedMonths.length < months.length ? undefined : await fetchYear(scrapeWindow, year, clock);
     if (rows) return reading.handOver(buildAnswer(year, rows));
     // An empty file shows that the site is well.

@@ -22,7 +22,12 @@ beforeEach(() => {
 });
 
 /** Updates on each of the days from the sales that the site has then, each by its day. Tells what is stored and was asked for. */
-async function live(days: [today: string, sales: string[]][], getStatementDay = (day: string) => day, deletedFrom = '~') {
+async function live(
+  days: [today: string, sales: string[]][],
+  { getStatementDay = day => day, deletedFrom = '~', isRefused = () => false }: {
+    getStatementDay?(day: string): string; deletedFrom?: string; isRefused?(statement: string, today: string): boolean;
+  } = {},
+) {
   const agency = getAgency('pond5');
   const store = createSalesStore(db, agency.id);
   const updates: { stored: unknown[]; asked: string[] }[] = [];
@@ -34,6 +39,7 @@ async function live(days: [today: string, sales: string[]][], getStatementDay = 
     const scrapeWindow = createTestPage({ readChoices: () => ['2025', '2026'] }, path => {
       const [, year, month] = /csv\/(\d+)\/(\d+)$/.exec(path)!;
       asked.push(`${year}/${month}`);
+      if (isRefused(`${year}/${month}`, today)) return { status: 404, body: '' };
       const rows = sales.filter(day => getStatementDay(day).startsWith(month === '0' ? year! : `${year}-${month}`))
         .map(day => `${day},${day} 12:00:00,$9.00,${today < deletedFrom ? 3 : ''},sea.mov`);
       return { body: ['receipt_id,created,your_payout,item_id,file_name', ...rows].join('\n') };
@@ -57,7 +63,7 @@ test('a sale that goes at the edge of a month takes no other one with it, and is
 test('a sale of the hours in which the site still has the old year stays when that is not read any more', async () => {
   const all = ['2025-12-20', '2026-01-01', '2026-01-12'];
   const days = ['2026-01-13', '2026-01-14', '2026-01-21', '2026-01-29'];
-  const updates = await live(days.map((day): [string, string[]] => [day, all]), day => addDays(day, -1));
+  const updates = await live(days.map((day): [string, string[]] => [day, all]), { getStatementDay: day => addDays(day, -1) });
   assert.deepEqual(updates.map(({ stored }) => stored).at(-1), all);
 });
 
@@ -74,6 +80,15 @@ test('sales that are stored under other names, as by a former version, count onc
 
 test('the sales of a file count once, also when it is deleted and has no id any more', async () => {
   const all = ['2026-01-01', '2026-01-05', '2026-01-16'];
-  const updates = await live([['2026-01-17', all], ['2026-01-18', all]], undefined, '2026-01-18');
+  const updates = await live([['2026-01-17', all], ['2026-01-18', all]], { deletedFrom: '2026-01-18' });
   assert.deepEqual(updates.map(({ stored }) => stored), [all, all]);
+});
+
+test('the sales of a month that the site has refused for days come as soon as it shows them', async () => {
+  const all = ['2026-01-08', '2026-02-03', '2026-02-05'];
+  const days = ['2026-01-20', '2026-02-04', '2026-02-05', '2026-02-06', '2026-02-07', '2026-02-08', '2026-02-09'];
+  const updates = await live(days.map(today => [today, all.filter(day => day <= today)]), {
+    isRefused: (statement, today) => /^2026.(00?|02)$/.test(statement) && today > '2026-02' && today < '2026-02-09',
+  });
+  assert.deepEqual(updates.slice(-2).map(({ stored }) => stored.length), [1, 3]);
 });
