@@ -224,7 +224,7 @@ test('a first import hands over each year, the newest first, and goes on where a
   const years = ['2025-03-06 2026-03-05', '2024-03-06 2025-03-05', '2023-08-20 2024-03-05', '2022-08-20 2023-08-19'];
   const { asked, askedPayments, sales, payments, progress } = await read(listYears(2023), HISTORY);
   // Each table of payments can be cut off.
-  assert.deepEqual([asked, askedPayments.length, payments.size], [years, 8, 3]);
+  assert.deepEqual([asked, askedPayments.length, payments.size], [years, 7, 3]);
   assert.deepEqual(progress, ['0/4', '1/4', '2/4', '3/4']);
   assert.deepEqual(sales.map(answer => [(answer.read as DateRange).startDate, answer.sales.length]), [
     ['2025-03-06', 1], ['2024-03-06', 1], ['2023-08-20', 1], ['2022-08-20', 0],

@@ -98,7 +98,9 @@ export const getEarnings = createEarningsReader(async (
       const isInside = around.endDate < shownDays.endDate;
       const before = isInside ? { ...shownDays, endDate: around.endDate } : getYearBefore(shownDays.startDate);
       // The earliest are saved first: when this breaks off, the next update finds a new one again. What was lacking has stored ones behind it.
-      if (!wholeDay && (isNew || (only && isInside))) await readPayments(before, before);
+      const isAsked = isNew || (only && isInside);
+      // A first import comes to the years before by itself.
+      if (isAsked && !wholeDay && (isInside || syncState.initialImportComplete)) await readPayments(before, before);
       const isCut = arePaymentsStored({ ...shownDays, endDate: addDays(around.startDate, -1) });
       const read = { ...shownDays, ...(isCut && { startDate: around.endDate }) };
       return { read: wholeDay ?? read, edges: 'first', lists: ['payments'], ...page };
