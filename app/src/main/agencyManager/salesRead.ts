@@ -84,7 +84,7 @@ export async function readSales(
     wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
     isLongLacking: lacking => isNotedAs(lacking, note => !note.isDoubtful && !isUrgent(note, today)),
     findStored: transactionId => findEarning(agency.id, { transactionId }),
-    getStoredSales: days => getStoredSales(getDatabase(), agency.id, days),
+    getStoredSales: (days, list) => getStoredSales(getDatabase(), agency.id, days, list),
     clock,
   };
   const earnings = areNewDue || isFirstImport ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;

@@ -49,7 +49,7 @@ export interface EarningsReadOptions {
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
   /** What is stored of these days, for a reader that compares it with what the site shows. */
-  getStoredSales?: (days: DateRange) => StoredSales[];
+  getStoredSales?: (days: DateRange, list?: 'payments') => StoredSales[];
   clock?: Clock;
 }
 

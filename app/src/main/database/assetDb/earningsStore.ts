@@ -4,7 +4,7 @@ import { info } from '../../../platform/logger.ts';
 import { addDays } from '../../../shared/calendar.ts';
 import { prepareOnce } from '../normalization/preparedStatements.ts';
 import type {
-  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, StoredSales,
+  BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, SalesList, StoredSales,
 } from '../records.ts';
 import { getEarliestRawAssetCreationDate } from './assetsStore.ts';
 import { getDatabase } from './connection.ts';
@@ -27,13 +27,18 @@ const SAVE_TRANSACTION = `
     last_seen_at = excluded.last_seen_at,
     missing_since = NULL`;
 
+// Lists of adjustments or payments go back for years, and these are few among all sales. Their keys tell them.
+const KEYS = { adjustments: 'adjustment-*', payments: 'other-payment:*' };
+
 // A site's table can have another amount than all of its sales together.
-const GET_STORED = `
+const SELECT_STORED = `
   SELECT raw_json ->> 'license' AS license, raw_json ->> 'sourceAssetId' AS file, COUNT(*) AS count,
     SUM(COALESCE(raw_json ->> 'tableEarnings', raw_json ->> 'earnings')) AS earnings, SUM(raw_json ->> 'earnings') AS listed
-  FROM earnings
-  WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay AND json_valid(raw_json)
-  GROUP BY 1, 2`;
+  FROM earnings WHERE agency_id = @agencyId AND json_valid(raw_json)`;
+const GET_STORED = `${SELECT_STORED} AND sale_date >= @startDate AND sale_date < @nextDay GROUP BY 1, 2`;
+// With the plus, SQLite takes the index of the keys, and not that of the days.
+const GET_STORED_OF_LIST = `
+  ${SELECT_STORED} AND transaction_key GLOB @keys AND +sale_date >= @startDate AND +sale_date < @nextDay GROUP BY 1, 2`;
 
 const SAVE_BALANCE = `
   INSERT INTO balance_snapshots (agency_id, amount, currency_code, label, raw_json, scraped_at)
@@ -84,9 +89,18 @@ export function findEarning(agencyId: string, transaction: RawEarningsTransactio
   return isStructure(record) ? record : null;
 }
 
-/** What is stored of some days, by licence and file as the reader gave them. */
-export function getStoredSales(db: Database, agencyId: string, { startDate, endDate }: DateRange): StoredSales[] {
-  return db.prepare<[object], StoredSales>(GET_STORED).all({ agencyId, startDate, nextDay: addDays(endDate, 1) });
+/** What is stored of some days, by licence and file as the reader gave them; with `list`, only of this one. */
+export function getStoredSales(
+  db: Database, agencyId: string, { startDate, endDate }: DateRange, list?: Exclude<SalesList, 'sales'>,
+): StoredSales[] {
+  const days = { agencyId, startDate, nextDay: addDays(endDate, 1) };
+  if (!list) return db.prepare<[object], StoredSales>(GET_STORED).all(days);
+  return db.prepare<[object], StoredSales>(GET_STORED_OF_LIST).all({ ...days, keys: getKeys(agencyId, list) });
+}
+
+/** As a pattern. */
+export function getKeys(agencyId: string, list: Exclude<SalesList, 'sales'>): string {
+  return `source:${agencyId}-${KEYS[list]}`;
 }
 
 export function saveBalanceSnapshot(agencyId: string, balance: BalanceValue | null | undefined): void {

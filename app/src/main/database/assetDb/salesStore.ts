@@ -11,7 +11,7 @@ import type {
 } from '../records.ts';
 import { saveAssets } from './assetsStore.ts';
 import {
-  getEarningsSyncState, markEarningsSyncComplete, markInitialEarningsImportComplete, reopenEarningsImport, saveEarnings,
+  getEarningsSyncState, getKeys, markEarningsSyncComplete, markInitialEarningsImportComplete, reopenEarningsImport, saveEarnings,
 } from './earningsStore.ts';
 import { createEarningsTransactionKey, parseRecord, toRecord, toText } from './helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from './lackingNotes.ts';
@@ -75,9 +75,7 @@ const OF_STATEMENTS = "agency_id = 'getty' AND json_valid(raw_json)";
 const SELECT_STATEMENTS = `
   SELECT DISTINCT raw_json ->> 'royaltyMonth' FROM earnings INDEXED BY idx_earnings_statement WHERE ${OF_STATEMENTS}`;
 const SELECT_OF_STATEMENT = `${SELECT_SALES} WHERE ${OF_STATEMENTS} AND raw_json ->> 'royaltyMonth' = ?`;
-// Lists of adjustments or payments go back for years, and these are few among all sales. Their keys tell them.
 const SELECT_BY_KEY = `${SELECT_SALES} WHERE agency_id = ? AND transaction_key GLOB ?`;
-const KEYS = { adjustments: 'adjustment-*', payments: 'other-payment:*' };
 const SELECT_MISSING = `${SELECT_SALES} INDEXED BY idx_earnings_missing WHERE agency_id = ? AND missing_since IS NOT NULL`;
 
 const DELETE_SALE = 'DELETE FROM earnings WHERE agency_id = ? AND transaction_key = ?';
@@ -125,7 +123,7 @@ export function createSalesStore(
     }
     const [list] = lists ?? [];
     if (lists?.length === 1 && list !== 'sales') {
-      return db.prepare<[string, string], EarningsRow>(SELECT_BY_KEY).all(agencyId, `source:${agencyId}-${KEYS[list!]}`).map(toStoredSale);
+      return db.prepare<[string, string], EarningsRow>(SELECT_BY_KEY).all(agencyId, getKeys(agencyId, list!)).map(toStoredSale);
     }
     const select = db.prepare<[object], EarningsRow>(SELECT_OF_DAYS);
     // Until a sale is normalised, the store has its day in UTC.

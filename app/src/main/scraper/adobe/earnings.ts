@@ -83,7 +83,7 @@ export const getEarnings = createEarningsReader(async (
   }
 
   function arePaymentsStored(days: DateRange): boolean {
-    return getStoredSales(days).some(({ license }) => PAYMENT_TYPES.includes(license));
+    return getStoredSales(days, 'payments').length > 0;
   }
 
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
