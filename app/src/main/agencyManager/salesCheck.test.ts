@@ -75,8 +75,8 @@ test('an agency that tells the downloads of each file is compared by what was so
   assert.deepEqual(await check('2026-02-05'), []);
 });
 
-test('Shutterstock is asked for each month', async () => {
+test('Shutterstock is asked for each month since the first sale whose day can be read', async () => {
   const { check } = startChecks('shutterstock');
-  await storeRecords('shutterstock', { sales: createSales(1, '2025-12-01') });
+  await storeRecords('shutterstock', { sales: [...createSales(1, '2025-12-01'), ...createSales(1, '0000-00-00')] });
   assert.deepEqual(await check('2026-02-05', '9'), ['2025-12', '2026-01', '2026-02']);
 });

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 
 import { info } from '../../platform/logger.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
-import { addDays, formatUtcDate } from '../../shared/calendar.ts';
+import { addDays, EARLIEST_DAY, formatUtcDate } from '../../shared/calendar.ts';
 import { readCount } from '../common/amounts.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
@@ -53,7 +53,7 @@ const SELECT_FILES = `
 const SELECT_DOWNLOADS = `
   SELECT asset_row_id, sale_date FROM earnings
   WHERE +agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @endDate AND ${IS_DOWNLOAD}`;
-const SELECT_FIRST_SALE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ?';
+const SELECT_FIRST_SALE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ? AND sale_date >= ?';
 
 /** To be called when the sales are normalised. */
 export async function checkSales(
@@ -68,7 +68,7 @@ export async function checkSales(
   if (!counts) return;
   const missingShare = compareCounts(counts, last ? last.missingShare : 0);
   info(`[${id}] ${name} counts ${counts.counted} downloads; ${counts.stored} are stored.`);
-  if (missingShare === null) noteLooksBack(store, await listPeriods(db, id, today), today);
+  if (missingShare === null) noteLooksBack(store, await listHistory(db, id, today), today);
   setRunState(db, id, KEY, JSON.stringify({ day: today, missingShare } satisfies SalesCheck));
 }
 
@@ -120,12 +120,13 @@ async function countStored(
   return stored;
 }
 
+/** Without those whose day can't be read. */
 function getFirstSale(db: Database, agencyId: AgencyId): string | null {
-  return db.prepare<[string], string | null>(SELECT_FIRST_SALE).pluck().get(agencyId)?.slice(0, 'YYYY-MM-DD'.length) ?? null;
+  return db.prepare<[string, string], string | null>(SELECT_FIRST_SALE).pluck().get(agencyId, EARLIEST_DAY)?.slice(0, 'YYYY-MM-DD'.length) ?? null;
 }
 
 /** The years since the first upload or sale, or their months. */
-async function listPeriods(db: Database, agencyId: AgencyId, today: string): Promise<string[]> {
+async function listHistory(db: Database, agencyId: AgencyId, today: string): Promise<string[]> {
   const upload = valueToTimestamp(await getEarliestRawAssetCreationDate(db, agencyId));
   const firstUpload = upload === null ? today : formatUtcDate(new Date(upload));
   const [startDate] = [getFirstSale(db, agencyId) ?? today, firstUpload].sort() as [string, string];

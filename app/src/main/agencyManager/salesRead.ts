@@ -5,7 +5,7 @@ import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
-import { findEarning, getStoredSales, saveBalanceSnapshot } from '../database/assetDb/earningsStore.ts';
+import { findEarning, getStoredSales, hasStoredSales, saveBalanceSnapshot } from '../database/assetDb/earningsStore.ts';
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
@@ -84,6 +84,7 @@ export async function readSales(
     wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
     isLongLacking: lacking => isNotedAs(lacking, note => !note.isDoubtful && !isUrgent(note, today)),
     findStored: transactionId => findEarning(agency.id, { transactionId }),
+    hasStoredSales: days => hasStoredSales(getDatabase(), agency.id, days),
     getStoredSales: (days, list) => getStoredSales(getDatabase(), agency.id, days, list),
     clock,
   };

@@ -48,6 +48,8 @@ export interface EarningsReadOptions {
   isLongLacking?: (lacking: Lacking) => boolean;
   /** The stored transaction with this id, for a site that uses one id for several. */
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
+  /** Whether any sale of these days is stored. */
+  hasStoredSales?: (days: DateRange) => boolean;
   /** What is stored of these days, for a reader that compares it with what the site shows. */
   getStoredSales?: (days: DateRange, list?: 'payments') => StoredSales[];
   clock?: Clock;

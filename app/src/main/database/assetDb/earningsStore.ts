@@ -36,6 +36,7 @@ const SELECT_STORED = `
     SUM(COALESCE(raw_json ->> 'tableEarnings', raw_json ->> 'earnings')) AS earnings, SUM(raw_json ->> 'earnings') AS listed
   FROM earnings WHERE agency_id = @agencyId AND json_valid(raw_json)`;
 const GET_STORED = `${SELECT_STORED} AND sale_date >= @startDate AND sale_date < @nextDay GROUP BY 1, 2`;
+const HAS_STORED = 'SELECT 1 FROM earnings WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @nextDay LIMIT 1';
 // With the plus, SQLite takes the index of the keys, and not that of the days.
 const GET_STORED_OF_LIST = `
   ${SELECT_STORED} AND transaction_key GLOB @keys AND +sale_date >= @startDate AND +sale_date < @nextDay GROUP BY 1, 2`;
@@ -87,6 +88,10 @@ export function findEarning(agencyId: string, transaction: RawEarningsTransactio
   const stored = prepareOnce(getDatabase(), 'SELECT raw_json FROM earnings WHERE agency_id = ? AND transaction_key = ?');
   const record = parseJson(stored.pluck().get(agencyId, createEarningsTransactionKey(transaction)));
   return isStructure(record) ? record : null;
+}
+
+export function hasStoredSales(db: Database, agencyId: string, { startDate, endDate }: DateRange): boolean {
+  return db.prepare<[object], 1>(HAS_STORED).get({ agencyId, startDate, nextDay: addDays(endDate, 1) }) !== undefined;
 }
 
 /** What is stored of some days, by licence and file as the reader gave them; with `list`, only of this one. */

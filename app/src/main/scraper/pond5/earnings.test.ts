@@ -22,8 +22,7 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
 }
 
 /** What is stored: sales of these years. */
-const getSalesOf = (...years: string[]): EarningsReadOptions['getStoredSales'] => (
-  ({ startDate }) => (years.includes(startDate.slice(0, 4)) ? [{ license: '', count: 1, earnings: 10 }] : []));
+const hasSalesOf = (...years: string[]) => ({ startDate }: DateRange): boolean => years.includes(startDate.slice(0, 4));
 
 /** Statements by their path: "2026/0" is a year, "2026/03" a month; null never comes, and "" is an empty file. Others get `status`. */
 async function read(
@@ -43,8 +42,8 @@ async function read(
   const answers: SalesAnswer[] = [];
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
   // After a first import, or in the middle of it, each year has sales.
-  const getStoredSales = getSalesOf(...(Object.keys(syncState).length > 0 ? years : []));
-  const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), getStoredSales, ...options, onAnswer })
+  const hasStoredSales = hasSalesOf(...(Object.keys(syncState).length > 0 ? years : []));
+  const failure = await getEarnings(page, getAgency('pond5'), syncState, { clock: createTestClock(), hasStoredSales, ...options, onAnswer })
     .then(() => null, (error: Error) => error.message);
   const lacking = answers.flatMap(answer => answer.lacking.map(({ what }) => what));
   const doubtful = answers.flatMap(answer => answer.doubtful ?? []);
@@ -96,7 +95,7 @@ for (const [what, statements, options, failure] of [
   ['all files are empty', { '2026/0': '', '2026/01': '', '2026/02': '', '2026/03': '' }, {}, null],
   ['all years are refused', {}, {}, /statement of 2026-01/],
   ['all years are refused to who has never sold anything', {}, { accountSummary: { lifetimeDownloads: '0' } as AccountSummary }, null],
-  ['a year with stored sales is refused', { '2026/0': '' }, { getStoredSales: getSalesOf('2026') }, /statement of 2026/],
+  ['a year with stored sales is refused', { '2026/0': '' }, { hasStoredSales: hasSalesOf('2026') }, /statement of 2026/],
 ] as const) {
   test(`when ${what}, a read ${failure ? 'fails' : 'ends well'}`, async () => {
     const found = await read(statements as Record<string, ''>, {}, { years: ['2026'], accountSummary: ACCOUNT, ...options });
@@ -116,21 +115,21 @@ test('an empty year can have sold in a month, also in its first one alone', asyn
 
 test('a first import that ends with refusals fails when the site doesn’t show any more what it has shown', async () => {
   const shown: string[] = [];
-  const getStoredSales: EarningsReadOptions['getStoredSales'] = days => getSalesOf(...shown)!(days);
+  const hasStoredSales = (days: DateRange): boolean => hasSalesOf(...shown)(days);
   const statements: Record<string, string[]> = { '2025/0': [createRow('2025-04-01', '7', '1')] };
   const onProgress = (_current: unknown, _total: unknown, year?: string): void => {
     if (year !== '2024') return;
     shown.push('2025');
     delete statements['2025/0'];
   };
-  const options = { years: ['2024', '2025'], status: 500, getStoredSales, onProgress };
+  const options = { years: ['2024', '2025'], status: 500, hasStoredSales, onProgress };
   const { doubtful, failure } = await read(statements, {}, options);
   assert.deepEqual([doubtful, failure], [[], 'Pond5 statement of 2025-12: the site answered with status 500.']);
 });
 
 test('a later read asks for the year of the last sale, and for what has gone on since', async () => {
   const syncState = { initialImportComplete: true, latestSaleDate: '2023-03-01', lastEarningsSync: '2026-03-04T10:00:00.000Z' };
-  const options = { years: ['2022', '2023', '2024', '2025', '2026'], getStoredSales: getSalesOf('2023') };
+  const options = { years: ['2022', '2023', '2024', '2025', '2026'], hasStoredSales: hasSalesOf('2023') };
   const statements = { '2023/0': [], '2026/0': '', '2026/02': '', '2026/03': '' } as const;
   const { asked, failure } = await read(statements as object as Record<string, ''>, syncState, options);
   assert.deepEqual([asked, failure], [['2026/0', '2026/00', '2026/03', '2026/02', '2023/0'], null]);

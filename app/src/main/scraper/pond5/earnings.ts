@@ -18,13 +18,13 @@ const PAUSE_MS = 300;
 /** Every sale and payment since the last read. The balance comes with the account summary. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapeWindow, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, accountSummary, onProgress, only, isSpared = () => false, getStoredSales = () => [] }: EarningsReadOptions,
+  { clock = systemClock, accountSummary, onProgress, only, isSpared = () => false, hasStoredSales = () => false }: EarningsReadOptions,
   reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, initialImportComplete: true };
   // At the site, a month can begin a day later than here: until then, its statement may be missing.
   const lastMonth = toMonthKey(findMonth(new Date(clock.now() - DAY_MS)));
-  const hasStored = (period: string): boolean => getStoredSales(getDays(period)).length > 0;
+  const hasStored = (period: string): boolean => hasStoredSales(getDays(period));
   if (only && only.what.length > 'YYYY'.length) {
     // No page has to be opened first: the window still shows one of the site, from which the statement can be requested.
     await (only.what.length === 'YYYY-MM'.length ? readMonth(only.what) : readDay(only.what));

@@ -39,6 +39,7 @@ export function judgeAnswer(
   const isWhole = createWholeCheck(answer, today);
   const isOffered = ({ statement }: Sale): boolean => answer.contracts?.some(contract => statement?.endsWith(` ${contract}`)) ?? true;
   const successors = findSuccessors(answer, absent, shown, stored, isWhole);
+  const placesWithNew = newPlaces ?? findNewPlaces(shown, stored);
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
     const successor = successors.get(sale);
@@ -46,7 +47,7 @@ export function judgeAnswer(
     if (successor && isSame(sale, successor)) verdict.gone.set(sale.key, REPLACED);
     else if (isWhole(sale.place)) {
       // Where a site tells no more than the day of a sale, one that lacked its file is any new one.
-      const hasItsFile = !sale.file && sale.identity === null && findNewPlaces(shown, stored).has(sale.place);
+      const hasItsFile = !sale.file && sale.identity === null && placesWithNew.has(sale.place);
       if (successor || hasItsFile) letGo(sale, REPLACED);
       else if (sale.isOutOfOrder) continue;
       else if (!isOffered(sale)) verdict.missing.set(sale.key, null);

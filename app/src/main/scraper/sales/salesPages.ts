@@ -71,7 +71,7 @@ async function readList(
   site: AgencySite,
   readPage: (page: number) => Promise<SalesPage>,
   syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, only, wasLacking = () => false, getStoredSales = () => [] }: EarningsReadOptions,
+  { clock = systemClock, onProgress, only, wasLacking = () => false, hasStoredSales = () => false }: EarningsReadOptions,
   reading: SalesReading,
 ): Promise<boolean> {
   const { initialImportComplete = false, latestSaleDate, readStretches = [] } = syncState;
@@ -195,7 +195,7 @@ async function readList(
   }
 
   function isSoldBefore(day: string): boolean {
-    return getStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(day, -1) }).length > 0;
+    return hasStoredSales({ startDate: EARLIEST_DAY, endDate: addDays(day, -1) });
   }
 
   /** Looks again at the first page, and at those that lacked a row. */
