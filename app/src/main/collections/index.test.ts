@@ -182,3 +182,15 @@ test('a collection that is edited keeps the files that an unfinished import may 
   await collections.updateCollection(id, { ...edited, assetKeys: ['camel.mov', 'dune.jpg'] });
   assert.deepEqual(readKeys(), ['camel.mov', 'dune.jpg']);
 });
+
+test('earnings that reach the costs to the cent break even', async () => {
+  await storeRecords('shutterstock', {
+    items: [{ sourceId: 21, originalFilename: 'kite.jpg' }],
+    sales: [33.3, 66.6].map(earnings => ({
+      transactionId: `kite ${earnings}`, sourceAssetId: 21, saleDate: '2025-03-01', earnings, currencyCode: 'USD', transactionType: 'sale',
+    })),
+  });
+  const { breakEvenAt, breakEvenProgress, profit } = await collections.createCollection(
+    { name: 'Kites', assetKeys: ['kite.jpg'], fieldCosts: 99.9 });
+  assert.deepEqual([breakEvenAt, breakEvenProgress, profit], ['2025-03-01', 100, 0]);
+});

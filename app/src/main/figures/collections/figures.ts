@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { AGENCY_NAMES, AGENCY_ORDER, type AgencyId } from '../../../shared/agencies.ts';
 import { toDayNumber, toDayText } from '../../../shared/calendar.ts';
 import type { CollectionCosts, CollectionEffort, CollectionProject } from '../../../shared/collections.ts';
+import { round } from '../../common/numbers.ts';
 import { NONE, type SalesData } from '../../database/salesData/index.ts';
 import { getCollectedFiles } from './files.ts';
 import { getFileSales } from './fileSales.ts';
@@ -31,7 +32,10 @@ interface Totals {
   lastSale: string | null;
 }
 
-/** What the files have brought, and how that compares with what they cost. */
+/**
+ * What the files have brought, and how that compares with what they cost. Both are whole cents: in binary fractions, earnings
+ * of 33.30 and 66.60 would stay below costs of 99.90.
+ */
 export function calculate(
   db: Database, data: SalesData, { effort, assetKeys: _, ...project }: StoredCollection, files: readonly number[],
 ): Omit<CollectionProject, 'coverThumbnailUrl'> {
@@ -78,7 +82,7 @@ function calculateCosts(effort: CollectionEffort): CollectionCosts {
   const hours = effort.shootingHours + effort.editingHours + effort.metadataHours;
   const directCost = effort.fieldCosts + effort.modelCosts + effort.otherCosts;
   const timeCost = hours * effort.hourlyRate;
-  return { ...effort, hours, directCost, timeCost, totalInvestment: directCost + timeCost };
+  return { ...effort, hours, directCost, timeCost, totalInvestment: round(directCost + timeCost) };
 }
 
 function addSales(db: Database, data: SalesData, files: readonly number[]): Totals {
@@ -100,7 +104,7 @@ function addSales(db: Database, data: SalesData, files: readonly number[]): Tota
   byDay.delete(NONE);
   const days = [...byDay].sort(([one], [other]) => one - other);
   return {
-    earnings,
+    earnings: round(earnings),
     downloads,
     byAgency,
     monthly: addMonths(days),
@@ -118,7 +122,7 @@ function addMonths(days: readonly [day: number, amount: number][]): CollectionPr
     if (monthly.at(-1)?.month !== month) monthly.push({ month, earnings: 0, cumulative });
     cumulative += amount;
     monthly.at(-1)!.earnings += amount;
-    monthly.at(-1)!.cumulative = cumulative;
+    monthly.at(-1)!.cumulative = round(cumulative);
   }
   return monthly;
 }
