@@ -31,5 +31,8 @@ function listCodes(): Map<string, string> {
       if (name) found.set(name.toLowerCase(), code);
     }
   }
+  // Agencies' own names. Of a sale in Georgia they tell the state, as of those in other states.
+  for (const name of ['united states of america', 'georgia']) found.set(name, 'US');
+  for (const name of ['united kingdom (great britain)', 'great britain']) found.set(name, 'GB');
   return found;
 }

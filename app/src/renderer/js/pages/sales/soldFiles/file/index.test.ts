@@ -17,7 +17,7 @@ function sell(id: number, agencyId: string, date: string, earnings: number, more
 const transactions = [
   sell(1, 'adobe', '2026-01-10T09:00:00Z', 3.5, { productType: 'Unknown', licenseType: 'Unknown' }),
   // Getty's country code is that of the account, its territory that of the buyer.
-  sell(2, 'getty', '2026-01-20', 2, { countryCode: 'US', salesTerritory: 'Germany', rightsUsage: 'Print, <b>unlimited</b>' }),
+  sell(2, 'getty', '2026-01-20', 2, { countryCode: 'US', salesTerritory: 'United Kingdom (Great Britain)', rightsUsage: 'Print, <b>unlimited</b>' }),
   sell(3, 'getty', '2026-03-02', 0.5, { productType: 'Subscriptions', countryCode: 'US', salesTerritory: 'Worldwide' }),
   sell(4, 'adobe', '2026-03-05T10:00:00Z', 6, { productType: 'on_demand' }),
 ];
@@ -120,7 +120,7 @@ test('the sales of a period are listed and exported', async () => {
   assert.deepEqual(await readTexts('#asset-history-table tbody tr'), [
     '5 Mar 2026 Adobe Stock US$6.00 On demand Standard Unknown',
     '2 Mar 2026 Getty / iStock US$0.50 Subscriptions Standard United States',
-    '20 Jan 2026 Getty / iStock US$2.00 Subscription Standard Germany',
+    '20 Jan 2026 Getty / iStock US$2.00 Subscription Standard United Kingdom',
     '10 Jan 2026 Adobe Stock US$3.50 Unknown Unknown Unknown',
   ]);
   await page.selectOption('#asset-history-period', 'custom');
@@ -136,13 +136,13 @@ test('the sales of a period are listed and exported', async () => {
     rows: [
       ['2026-03-05T10:00:00Z', 'Adobe Stock', '6.00', 'on_demand', 'Standard', 'Unknown'],
       ['2026-03-02', 'Getty / iStock', '0.50', 'Subscriptions', 'Standard', 'US'],
-      ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'Germany'],
+      ['2026-01-20', 'Getty / iStock', '2.00', 'Subscription', 'Standard', 'United Kingdom (Great Britain)'],
     ],
   });
   assert.deepEqual(pdf!.rows, [
     ['5 Mar 2026', 'Adobe Stock', 'US$6.00', 'On demand', 'Standard', 'Unknown'],
     ['2 Mar 2026', 'Getty / iStock', 'US$0.50', 'Subscriptions', 'Standard', 'United States'],
-    ['20 Jan 2026', 'Getty / iStock', 'US$2.00', 'Subscription', 'Standard', 'Germany'],
+    ['20 Jan 2026', 'Getty / iStock', 'US$2.00', 'Subscription', 'Standard', 'United Kingdom'],
   ]);
 });
 
@@ -157,7 +157,7 @@ test('the breakdown groups the sales, and each ring has its own measure', async 
   await page.getByRole('button', { name: 'Downloads ↔' }).first().click();
   assert.deepEqual((await legends()).slice(0, 2), ['On demand 50% Unknown 29.2% Subscription 20.8%', 'Unknown 50% Standard 50%']);
   assert.deepEqual(await readTexts('#asset-breakdown tbody tr'), [
-    'Unknown 50.0% 2 downloads US$9.50', 'Germany 25.0% 1 download US$2.00', 'United States 25.0% 1 download US$0.50',
+    'Unknown 50.0% 2 downloads US$9.50', 'United Kingdom 25.0% 1 download US$2.00', 'United States 25.0% 1 download US$0.50',
     '20 Jan 2026 Getty / iStock Print, <b>unlimited</b>',
   ]);
   await page.keyboard.press('Escape');
