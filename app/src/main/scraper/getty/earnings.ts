@@ -3,7 +3,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
-import { parseRecord, toRecord } from '../../database/assetDb/helpers.ts';
+import { toRecord } from '../../database/assetDb/helpers.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteError.ts';
@@ -18,10 +18,13 @@ import { connectSyntheticAssets, getStatement, readStatements } from './statemen
 const CHANNELS: Channel[] = ['standard', 'connect'];
 
 const OF_SALES = "FROM earnings WHERE agency_id = 'getty' AND json_valid(raw_json)";
-const LATEST = 'ORDER BY sale_date DESC LIMIT 1';
-const SELECT_LATEST = `SELECT raw_json ${OF_SALES} ${LATEST}`;
+const CONTRACT = "raw_json -> 'sourceRow' ->> 'Contract ID'";
+/** The latest statements with royalties. Several: those of one can be withdrawn. */
+const SELECT_LATEST = `
+  SELECT DISTINCT raw_json ->> 'royaltyMonth' AS royaltyMonth, raw_json ->> 'earningsChannel' AS channel, ${CONTRACT} AS contractId
+  ${OF_SALES} ORDER BY sale_date DESC LIMIT 4`;
 // Without an order, all sales would be read before those of a contract that has begun lately.
-const SELECT_CONTRACT = `SELECT 1 ${OF_SALES} AND raw_json -> 'sourceRow' ->> 'Contract ID' = ? ${LATEST}`;
+const SELECT_CONTRACT = `SELECT 1 ${OF_SALES} AND ${CONTRACT} = ? ORDER BY sale_date DESC LIMIT 1`;
 
 /** The royalties of every month whose statements can have changed since the last read. */
 export const getEarnings = createEarningsReader(async (
@@ -29,19 +32,24 @@ export const getEarnings = createEarningsReader(async (
   { clock = systemClock, onProgress, only, findStored }: EarningsReadOptions, reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
-  const latestSale = parseRecord(getDatabase().prepare<[], string>(SELECT_LATEST).pluck().get());
-  const latestMonth = getStatement(latestSale);
+  const latest = getDatabase().prepare<[], Omit<StatementName, 'month'> & { royaltyMonth: string }>(SELECT_LATEST).all();
   const openForm = () => (
-    openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: latestMonth === null, clock }));
+    openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: latest.length === 0, clock }));
   const form = await openForm();
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { ...result, initialImportComplete: false };
+  const { contractIds, years } = form;
+  const stored = latest
+    .map(sale => ({ month: getStatement(sale) ?? '', channel: sale.channel, contractId: contractIds.includes('') ? '' : sale.contractId }))
+    .filter(({ month }) => years.includes(Number(month.slice(0, 4))));
+  const expected = stored.filter(({ contractId }) => contractIds.includes(contractId));
+  // The form can name contracts otherwise, or no longer have one that has ended.
+  const storedStatements = expected.length > 0 ? expected : stored.flatMap(({ month, channel }) => listStatements(month, [channel]));
   /**
    * The site has one of these statements. When it only excuses itself in place of others, it doesn't show this one either. Null when there
-   * is none to ask for: nothing was sold yet, or so long ago that the site no longer offers the year.
+   * is none to ask for: nothing was sold yet, or so long ago that the site no longer offers the year, or it has lost them all.
    */
-  let known = latestMonth && form.years.includes(Number(latestMonth.slice(0, 4)))
-    ? listStatements(latestMonth, [latestSale.earningsChannel as Channel]) : null;
+  let known = storedStatements.length > 0 ? storedStatements : null;
   const months = only
     ? buildEarningsPeriods(form).filter(month => month.startsWith(only.what.slice(0, month.length)))
     : buildEarningsPeriods(form, syncState);
@@ -55,12 +63,18 @@ export const getEarnings = createEarningsReader(async (
     // The site can have excused itself before the first statement that it has shown: those months are read again.
     if (known) months.push(...silentMonths.splice(0).map(({ read }) => read as string));
   }
+  if (!known && expected[0]) {
+    // The site can be in trouble: nothing follows from what it doesn't show, and the next update asks for the same months.
+    const { month } = expected[0];
+    await reading.handOver({ read: month, sales: [], lacking: [{ what: month }], isRefused: true });
+    return { ...result, initialImportComplete: false };
+  }
   for (const answer of silentMonths) await reading.handOver(answer);
   return { ...result, initialImportComplete: true, latestStatement: toMonthKey(findLatestStatement(form)) };
 
   /** Those of all contracts: an invoice can stand on several. */
   function listStatements(month: string, channels = CHANNELS): StatementName[] {
-    return channels.flatMap(channel => form!.contractIds.map(contractId => ({ month, channel, contractId })));
+    return channels.flatMap(channel => contractIds.map(contractId => ({ month, channel, contractId })));
   }
 
   async function readMonth(month: string): Promise<SalesAnswer | void> {
@@ -68,7 +82,13 @@ export const getEarnings = createEarningsReader(async (
     const texts: Record<Channel, string[]> = { standard: [], connect: [] };
     const failures: unknown[] = [];
     const silent = await ask(statements, download);
-    if (known && silent.length + failures.length > 0) await requireKnown(known);
+    if (known && silent.length + failures.length > 0 && !await showsAny(known)) {
+      // Stored royalties can have been withdrawn since. But who answers with errors, or has lost what it has just shown, is in trouble.
+      if (only || failures.length > 0 || known !== storedStatements) {
+        throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
+      }
+      known = null;
+    }
     if (known && !failures.some(isTimeout)) await ask(silent, downloadAtLength);
     if (failures.length === statements.length || failures.some(isTimeout)) {
       if (known) await reading.noteShown();
@@ -108,22 +128,24 @@ export const getEarnings = createEarningsReader(async (
     // The site can have excused itself for some months of a first import, and for a contract in all of them.
     const shown = [...new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string))];
     const isNew = shown.some(contract => !syncState.initialImportComplete || !isStored(contract));
-    const { contractIds, years } = form!;
     // The choice of all contracts leaves none out.
     const contracts = contractIds.includes('') ? undefined : [...contractIds, ...shown];
     return { read: month, sales, lacking, ...(contracts && { contracts }), ...(isNew && { doubtful: years.map(String) }) };
   }
 
-  /** Ends the read when the site shows none of these either: it is in trouble, and the next read goes on. */
-  async function requireKnown(statements: readonly StatementName[]): Promise<void> {
+  /** Whether the site is well. */
+  async function showsAny(statements: readonly StatementName[]): Promise<boolean> {
     for (const statement of statements) {
-      known = [statement];
-      const text = await downloadAtLength(statement).catch((error: unknown) => {
+      try {
+        if (!await downloadAtLength(statement)) continue;
+        known = [statement];
+        return true;
+      } catch (error) {
         if (!isRefusal(error)) throw error;
-      });
-      if (text) return;
+        if (isTimeout(error)) break;
+      }
     }
-    throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
+    return false;
   }
 
   /** An excuse can be one of a moment. */

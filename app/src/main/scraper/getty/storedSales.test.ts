@@ -80,7 +80,39 @@ test('a contract that has ended keeps its royalties when the site no longer offe
   assert.equal(await update(1, listRoyalties), 60);
   form.contractIds = ['89'];
   for (const day of [2, 3, 10, 11, 18]) assert.equal(await update(day, listRoyalties), 60);
+  // This one is new, and has sold nothing yet.
+  form.contractIds = ['90'];
+  for (const day of [19, 20, 27, 28]) assert.equal(await update(day, () => null), 60);
   form.contractIds = ['88', '89'];
+  assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+});
+
+test('the last royalty goes a week after it was withdrawn, also when it was the only one for months', async () => {
+  const listEarly = (month: string, contract: string) => (['jan', 'feb'].includes(month) ? listRoyalties(month, contract) : null);
+  const listAll = (month: string, contract: string) => (
+    month === 'may' && contract === '88' ? listRoyalties(month, contract).slice(0, 1) : listEarly(month, contract));
+  assert.equal(await update(1, listAll), 21);
+  for (const day of [2, 3, 8]) assert.equal(await update(day, listEarly), 21);
+  assert.equal(await update(9, listEarly), 20);
+});
+
+test('a site that excuses itself for weeks costs no royalty, neither in a first import nor later, and the user hears of it on three days', async () => {
+  const listUntilMay = (month: string, contract: string) => (month === 'jun' ? null : listRoyalties(month, contract));
+  const excuse = async (firstDay: number, stored: number): Promise<void> => {
+    for (const days of [0, 1, 2, 3, 8]) assert.equal(await update(firstDay + days, () => null), stored);
+    assert.deepEqual(db.prepare("SELECT what, tries FROM agency_lacking WHERE kind = 'sales'").raw().all(), [['2026-05', 3]]);
+  };
+  let isWell = true;
+  await assert.rejects(update(1, (month, contract) => {
+    isWell &&= month !== 'apr';
+    return isWell ? listUntilMay(month, contract) : null;
+  }), /shows none any more/);
+  await excuse(2, 10);
+  for (const day of [11, 12]) assert.equal(await update(day, listUntilMay), 50);
+  // Errors are no excuses.
+  await assert.rejects(update(12, () => 500), /shows none any more/);
+  await excuse(13, 50);
+  assert.equal(await update(22, listRoyalties), 60);
 });
 
 test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
