@@ -11,12 +11,15 @@ export interface PortfolioRow {
 }
 
 /**
- * The snapshot that each agency got last, by agency. Their times do not tell: after one refresh with a wrong clock a
- * year's snapshots would seem older.
+ * The snapshot that each agency got last, by agency: of all, or of those that meet the condition. Their times do not tell: after one
+ * refresh with a wrong clock a year's snapshots would seem older.
  */
-export function getNewestSnapshots<Row extends { agency_id: string }>(db: Database, table: SnapshotTable): Row[] {
+export function getNewestSnapshots<Row extends { agency_id: string }>(
+  db: Database, table: SnapshotTable, condition = 'TRUE',
+): Row[] {
   return db.prepare<[], Row>(`
-    SELECT * FROM ${table} WHERE id IN (SELECT MAX(id) FROM ${table} GROUP BY agency_id) ORDER BY agency_id`).all();
+    SELECT * FROM ${table} WHERE id IN (SELECT MAX(id) FROM ${table} WHERE ${condition} GROUP BY agency_id)
+    ORDER BY agency_id`).all();
 }
 
 /** How many items the agency counted last; null when it never has. */

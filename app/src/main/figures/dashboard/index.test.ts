@@ -179,7 +179,7 @@ test('a sale is shown with what its item, its record or its payout tells', async
   ]);
 });
 
-test('balances are the newest ones, in dollars; one without a rate is left out', t => {
+test('balances are the newest ones that were shown, in dollars; one without a rate is left out', t => {
   clearStore();
   const warnings = t.mock.method(console, 'warn', () => {});
   db.exec(`
@@ -189,7 +189,9 @@ test('balances are the newest ones, in dollars; one without a rate is left out',
   saveBalanceSnapshot('adobe', { amount: 10.01, currencyCode: 'EUR' });
   saveBalanceSnapshot('getty', { amount: 1000, currencyCode: 'JPY' });
   saveBalanceSnapshot('shutterstock', '$3,350.35');
+  saveBalanceSnapshot('shutterstock', '-');
   saveAccountSummarySnapshot('pond5', { availableEarnings: '$7.50' } as never);
+  for (const blank of [null, '']) saveAccountSummarySnapshot('pond5', { availableEarnings: blank } as never);
   saveBalanceSnapshot('dreamstime', 0);
   saveAccountSummarySnapshot('dreamstime', { availableEarnings: '$80.00' } as never);
   saveAccountSummarySnapshot('depositphotos', { availableEarnings: '1.000,01 €' } as never);
