@@ -170,7 +170,7 @@ test('no results count at once, but where items were found before only the third
     rank: 1, page: 1, pagePosition: 1, observedAt: new Date().toISOString(),
   };
   const full = { observations: [found], pagesSucceeded: 5 };
-  const empty = { observations: [], pagesSucceeded: 5, isEmpty: true };
+  const empty = { observations: [], pagesSucceeded: 5, isDoubtful: true };
   for (const [atPond5, status] of [
     [empty, 'complete'], [full, 'complete'], [empty, 'partial'], [full, 'complete'],
     [empty, 'partial'], [empty, 'partial'], [empty, 'complete'], [empty, 'complete'],
@@ -178,7 +178,7 @@ test('no results count at once, but where items were found before only the third
     answer = async agencyId => (agencyId === 'pond5' ? { ...atPond5, observations: [...atPond5.observations] } : empty);
     const { tracker } = await run(id);
     assert.equal(tracker.lastStatus, status);
-    if (status === 'partial') assert.match(tracker.lastError!, /^pond5: Pond5 showed no results for this phrase/);
+    if (status === 'partial') assert.match(tracker.lastError!, /^pond5: Pond5 may not have shown all results for this phrase/);
   }
 });
 

@@ -66,8 +66,8 @@ export function createRankTrackingService(
           if (!isWanted()) throw new Error('Nobody waits for this search any more.');
           return search.scanAgency(tracker, agencyId, { ...options, firstPageMs });
         });
-        if (!repository.isCredible(id, agencyId, result.isEmpty)) {
-          throw new Error(t('rankTracking.noResults', { agency: AGENCY_NAMES[agencyId] }));
+        if (!repository.isCredible(id, agencyId, result.isDoubtful)) {
+          throw new Error(t('rankTracking.fewResults', { agency: AGENCY_NAMES[agencyId] }));
         }
         pagesSucceeded += result.pagesSucceeded;
         observations.push(...result.observations);

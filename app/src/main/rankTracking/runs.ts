@@ -94,7 +94,7 @@ const SELECT_OBSERVATIONS = `
   ) ORDER BY observed_at, agency_id, absolute_rank, id`;
 const COUNT_EMPTY_ANSWERS = `
   UPDATE rank_tracker_agencies
-  SET empty_answers = CASE WHEN @isEmpty THEN COALESCE(empty_answers, 0) + 1 ELSE 0 END
+  SET empty_answers = CASE WHEN @isDoubtful THEN COALESCE(empty_answers, 0) + 1 ELSE 0 END
   WHERE tracker_id = @trackerId AND agency_id = @agencyId
   RETURNING empty_answers`;
 const HAS_FOUND = `
@@ -141,11 +141,11 @@ export function createRuns(db: Database, now: () => number) {
   }
 
   /**
-   * Whether an agency's answer counts. Where the tracker has found items before, an answer without any result counts only
+   * Whether an agency's answer counts. Where the tracker has found items before, an answer that need not be all counts only
    * when it is the third in a row: the site may have changed.
    */
-  function isCredible(trackerId: string, agencyId: SearchedAgencyId, isEmpty = false): boolean {
-    const answer = { trackerId, agencyId, isEmpty: Number(isEmpty) };
+  function isCredible(trackerId: string, agencyId: SearchedAgencyId, isDoubtful = false): boolean {
+    const answer = { trackerId, agencyId, isDoubtful: Number(isDoubtful) };
     const emptyAnswers = db.prepare<[object], number>(COUNT_EMPTY_ANSWERS).pluck().get(answer) ?? 0;
     if (emptyAnswers === 0 || emptyAnswers > 2) return true;
     return db.prepare<[string, string], number>(HAS_FOUND).pluck().get(trackerId, agencyId) === 0;

@@ -71,7 +71,7 @@ const ASSET_INDEXES = `
 
 export function createRankTrackingTables(db: Database): void {
   db.exec(SCHEMA);
-  // How many scheduled runs in a row have reached no agency, and how many answers of an agency in a row had no result.
+  // How many scheduled runs in a row have reached no agency, and how many answers of an agency in a row need not be all.
   addMissingColumns(db, 'rank_trackers', { vain_attempts: 'INTEGER' });
   addMissingColumns(db, 'rank_tracker_agencies', { empty_answers: 'INTEGER' });
   try {

@@ -121,7 +121,7 @@ for (const [status, message] of [
     answerWith(request => ({ ...usualSearch(request) as object, status }));
     const searching = search(createTracker(), 'pond5');
     if (message) await assert.rejects(searching, { message });
-    else assert.deepEqual(await searching, { observations: [], pagesSucceeded: 2, isEmpty: true });
+    else assert.deepEqual(await searching, { observations: [], pagesSucceeded: 2, isDoubtful: true });
   });
 }
 
@@ -142,9 +142,16 @@ test('a question for humans, another site and a lost connection fail the search'
 
 test('a page without results is an answer when it shows what it has searched for', async () => {
   const result = await search(createTracker({ searchPhrase: 'Zebra-Xylophone ' }), 'pond5');
-  assert.deepEqual(result, { observations: [], pagesSucceeded: 2, isEmpty: true });
+  assert.deepEqual(result, { observations: [], pagesSucceeded: 2, isDoubtful: true });
   answerWith(() => page('Results', '<input value="other"><a href="/new-place/10001">A</a> <a href="/artist/AdaExample">by</a>'));
   await assert.rejects(search(createTracker(), 'pond5'), /Pond5 showed no results for this phrase/);
+});
+
+test('an end of the results is doubtful when the page there shows something else', async () => {
+  for (const [content, isDoubtful] of [['Please try again later.', true], [`<input value="${PHRASE}">No more results`, false]] as const) {
+    answerWith(request => (request.query.get('page') === '2' ? page('Results', content) : usualSearch(request)));
+    assert.equal((await search(createTracker({ mediaType: 'video' }), 'pond5')).isDoubtful, isDoubtful);
+  }
 });
 
 test('a search for pictures of such questions is none', async () => {

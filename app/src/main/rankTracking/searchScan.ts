@@ -28,8 +28,8 @@ export interface ScanOptions {
 export interface RankScanResult {
   observations: RankObservation[];
   pagesSucceeded: number;
-  /** No page has shown any result, not even a stranger's. */
-  isEmpty?: boolean;
+  /** No page has shown any result, not even a stranger's, or the last ones were followed by some other page. */
+  isDoubtful?: boolean;
 }
 
 /** A result and where it stands. */
@@ -37,7 +37,7 @@ type Place = SearchResultItem & Record<'rank' | 'page' | 'pagePosition', number>
 
 type Seen = Omit<RankObservation, 'agencyId' | 'observedAt'>;
 
-type PageReader = (address: string, isFirst: boolean) => Promise<SearchResultItem[]>;
+type PageReader = (address: string, isFirst: boolean) => Promise<Pick<SearchPageResult, 'items'> & { isOther?: boolean }>;
 
 export type SearchScan = ReturnType<typeof createSearchScan>;
 
@@ -86,9 +86,11 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
     const places: Place[] = [];
     let targetPlace: Place | undefined;
     let page = 0;
+    let hasMetOther = false;
     while (page < lastPage && !targetPlace) {
       page += 1;
-      const items = await readPage(searchUrl(agencyId, tracker.searchPhrase, mediaType, page), page === 1);
+      const { items, isOther = false } = await readPage(searchUrl(agencyId, tracker.searchPhrase, mediaType, page), page === 1);
+      hasMetOther ||= isOther;
       const offset = places.length;
       for (const [index, item] of items.entries()) {
         places.push({ ...item, rank: offset + index + 1, page, pagePosition: index + 1 });
@@ -100,7 +102,7 @@ export function createSearchScan({ agencyIdentity, findOwnItems }: Reading['ownR
       ? [describeTarget(tracker, target, targetPlace)]
       : listOwn(places, await findOwnItems(agencyId, keys));
     const observations = seen.map(each => ({ agencyId, ...each, observedAt }));
-    return { observations, pagesSucceeded: page, isEmpty: places.length === 0 };
+    return { observations, pagesSucceeded: page, isDoubtful: hasMetOther || places.length === 0 };
   }
 
   return {
@@ -135,16 +137,17 @@ function createPageReader(
     await window.runScript(SCROLL_TO_END, true).catch(() => {});
     await clock.sleep(650);
     let seen = await look();
-    if (seen.items.length > 0 || MISSING_PAGE.includes(seen.status) || hasSeenEnd) return seen.items;
+    if (seen.items.length > 0 || MISSING_PAGE.includes(seen.status) || hasSeenEnd) return seen;
     // A slow page must not pass for the end of the results.
     const findItems = async () => {
       seen = await look();
       return seen.items.length > 0;
     };
     hasSeenEnd = !await pollPage(findItems, { timeoutMs: LATE_RESULTS_MS, clock });
-    // A changed page, on which we recognise no result, must not pass for a search that finds nothing.
-    if (hasSeenEnd && isFirst && !seen.showsPhrase) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
-    return seen.items;
+    // A changed page, on which we recognise no result, must not pass for a search that finds nothing, nor an excuse for its end.
+    const isOther = hasSeenEnd && !seen.showsPhrase;
+    if (isOther && isFirst) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
+    return { ...seen, isOther };
   };
 }
 
