@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
+import { json } from '../../../../../tests/sites/site.ts';
 import { createClock, startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AssetSyncState, EarningsSyncState } from '../../database/records.ts';
@@ -103,5 +104,17 @@ test('pages that lack a row are not the end of the lists', async () => {
   const found = await getEarnings(window, getAgency('depositphotos'), {} as EarningsSyncState, { clock });
   const shortPages = Math.ceil((sales.length + payments.length) / 25) - 1;
   assert.equal(found.transactions.length, sales.length + payments.length - shortPages);
+  await window.close();
+});
+
+test('an answer without any data does not say that the site has no such file', async () => {
+  const { readItem } = await import('./page.ts');
+  const window = await openWindow();
+  const read = (answer: object) => {
+    site.hosts.main!['/files/getitem/:id'] = () => json(answer);
+    return readItem(window, '7', createClock(site.contributor));
+  };
+  assert.equal(await read({ data: [] }), null);
+  for (const excuse of [{}, { error: 'Please try again', data: null }]) await assert.rejects(read(excuse), /item details/);
   await window.close();
 });

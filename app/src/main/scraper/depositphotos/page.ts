@@ -80,8 +80,9 @@ export async function readItem(window: ScrapePage, id: string, clock: Clock): Pr
     step: 'item details', path: `/files/getitem/${id}`, headers: { 'X-Requested-With': 'XMLHttpRequest' }, clock,
   };
   return nullIfMissing(requestText(window, site, request, text => {
-    const answer = parseJson(text);
-    if (!isStructure(answer)) throw createStructureError(site, request.step);
-    return (toRecord(answer.data)[id] ?? null) as SiteItem | null;
+    const { data } = toRecord(parseJson(text));
+    // For an item that it doesn't have, the site answers with an empty list.
+    if (!isStructure(data)) throw createStructureError(site, request.step);
+    return (data[id] ?? null) as SiteItem | null;
   }));
 }
