@@ -9,6 +9,7 @@ import {
   saveAccountSummarySnapshot, saveBalanceSnapshot, saveEarnings, savePortfolioSnapshot,
 } from '../../database/assetDatabase.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { getExactFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
 import { storeRecords } from '../../database/testStore.ts';
 import { createDashboardRepository } from './index.ts';
 
@@ -225,9 +226,10 @@ test('a new balance in another currency brings its rate with it, when there is o
   assert.equal(getBalance(), 0);
   await fetchRateOfBalance(context, 'adobe', async ({ currencyCode, date }) => {
     assert.deepEqual([currencyCode, date], ['EUR', '2026-05-04']);
-    return { rateDate: date, rateToUsd: 1.5, source: 'test' };
+    return { rateDate: '2026-05-01', rateToUsd: 1.5, source: 'test' };
   });
   assert.equal(getBalance(), 15);
+  assert.equal(getExactFxRate(db, '2026-05-04', 'EUR'), null, 'the sales of today wait for a rate of their own');
 });
 
 test('items online are counted by the agencies, before their first count from the stored items', () => {
