@@ -66,6 +66,13 @@ test('files get their details as far as the time allows, and the others with the
   assert.equal(names.pluck().get(), 30);
 });
 
+test('a file whose details have no keywords is asked for again', async () => {
+  store(1);
+  await ask(() => ({ keywords: [] }));
+  assert.deepEqual(readNotes().map(({ kind, what }) => `${kind} ${what}`), ['coming 100']);
+  assert.deepEqual([await ask(() => ({ keywords: ['sea'] })), readNotes()], [['100'], []]);
+});
+
 test('the bar waits for the comparison of all files when that comes next', async () => {
   let reports = 0;
   const counts: number[] = [];

@@ -31,6 +31,8 @@ export interface DetailsSource {
 export function createDetailsReading(clock = systemClock, today = formatLocalDate(new Date(clock.now()))) {
   const pages = new Map<string, Asking>();
   const missing = new Set<string>();
+  /** Files without keywords. No site takes such a file: what it has shown of them was not whole. */
+  const blank = new Set<string>();
   const some = (isSo: (page: Asking) => boolean): boolean => [...pages.values()].some(isSo);
 
   /**
@@ -54,7 +56,11 @@ export function createDetailsReading(clock = systemClock, today = formatLocalDat
   async function complete({ addDetails, pauseMs }: DetailsSource, items: RawAssetRecord[]): Promise<RawAssetRecord[]> {
     if (!addDetails || items.length === 0) return items;
     if (pauseMs && !isOver()) await clock.sleep(getPauseMs(clock.random, ...pauseMs));
-    return addDetails(items, reading);
+    const found = await addDetails(items, reading);
+    for (const item of found) {
+      if ((item.keywords as unknown[] | undefined)?.length === 0) blank.add(getSourceId(item));
+    }
+    return found;
   }
 
   const wasAsked = (id: string): boolean => some(page => page.wasAsked(id));
@@ -63,7 +69,8 @@ export function createDetailsReading(clock = systemClock, today = formatLocalDat
   function listLacking(ids: readonly string[]): Lacking[] {
     return ids.flatMap((what): Lacking[] => {
       if (some(page => page.isRefused(what))) return [{ kind: 'details', what }];
-      return [...pages.keys()].some(page => missing.has(`${page} ${what}`)) ? [{ kind: 'coming', what }] : [];
+      const isMissing = blank.has(what) || [...pages.keys()].some(page => missing.has(`${page} ${what}`));
+      return isMissing ? [{ kind: 'coming', what }] : [];
     });
   }
 
