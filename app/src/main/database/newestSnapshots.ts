@@ -10,16 +10,21 @@ export interface PortfolioRow {
   raw_json: string;
 }
 
+/** So many snapshots in a row have to be blank to count: a site can leave a figure out for a moment. */
+const BLANKS_THAT_COUNT = 3;
+
 /**
- * The snapshot that each agency got last, by agency: of all, or of those that meet the condition. Their times do not tell: after one
- * refresh with a wrong clock a year's snapshots would seem older.
+ * The snapshot that each agency got last, by agency; of the latest ones, one that is not `blank` comes first. Their times do not tell:
+ * after one refresh with a wrong clock a year's snapshots would seem older.
  */
-export function getNewestSnapshots<Row extends { agency_id: string }>(
-  db: Database, table: SnapshotTable, condition = 'TRUE',
-): Row[] {
+export function getNewestSnapshots<Row extends { agency_id: string }>(db: Database, table: SnapshotTable, blank = 'FALSE'): Row[] {
   return db.prepare<[], Row>(`
-    SELECT * FROM ${table} WHERE id IN (SELECT MAX(id) FROM ${table} WHERE ${condition} GROUP BY agency_id)
-    ORDER BY agency_id`).all();
+    WITH latest AS (
+      SELECT *, ROW_NUMBER() OVER (PARTITION BY agency_id ORDER BY id DESC) AS place FROM ${table}
+    ), ranked AS (
+      SELECT *, ROW_NUMBER() OVER (PARTITION BY agency_id ORDER BY ${blank}, place) AS rank FROM latest WHERE place <= ${BLANKS_THAT_COUNT}
+    )
+    SELECT * FROM ranked WHERE rank = 1 ORDER BY agency_id`).all();
 }
 
 /** How many items the agency counted last; null when it never has. */

@@ -24,25 +24,24 @@ interface BalanceRow {
 
 interface SummaryRow {
   agency_id: string;
-  available_earnings: string;
+  available_earnings: string | null;
   scraped_at: string | null;
 }
 
 const END_OF_TIME = '9999-12-31';
 
-// A site can leave its balance blank for a moment, or show a dash. That is no balance of 0: the one before counts.
-const HAS_SUMMARY_AMOUNT = "available_earnings GLOB '*[0-9]*'";
-const HAS_AMOUNT = "amount IS NOT NULL OR label GLOB '*[0-9]*'";
+const BLANK_SUMMARY = "COALESCE(available_earnings, '') NOT GLOB '*[0-9]*'";
+const BLANK_BALANCE = "amount IS NULL AND COALESCE(label, '') NOT GLOB '*[0-9]*'";
 
 export function getLatestBalancesByAgency({ db }: DashboardContext): Map<string, LatestBalance> {
   const balances = new Map<string, LatestBalance>();
-  for (const row of getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots', HAS_SUMMARY_AMOUNT)) {
+  for (const row of getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots', BLANK_SUMMARY)) {
     const amount = parseMoneyValue(row.available_earnings);
-    const currency = readBalanceCurrency(row.available_earnings);
+    const currency = readBalanceCurrency(row.available_earnings ?? '');
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
   }
   // Where the balance was read by itself, it counts, even when it is 0.
-  for (const row of getNewestSnapshots<BalanceRow>(db, 'balance_snapshots', HAS_AMOUNT)) {
+  for (const row of getNewestSnapshots<BalanceRow>(db, 'balance_snapshots', BLANK_BALANCE)) {
     const amount = row.amount === null ? parseMoneyValue(row.label) : numberValue(row.amount);
     const currency = row.currency_code ?? readBalanceCurrency(row.label ?? '');
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
@@ -69,9 +68,9 @@ function getNewestRateToUsd({ db }: DashboardContext, currency: string | null): 
   return getNearestPreviousFxRate(db, END_OF_TIME, code, Infinity)?.rate_to_usd ?? null;
 }
 
-/** Reads "$3,350.35" and "3.350,35 €" as 3350.35. */
+/** Reads "$3,350.35" and "3.350,35 €" as 3350.35, and a text without an amount as 0. */
 function parseMoneyValue(value: unknown): number {
   // A bare number was stored as one: only a text for people separates thousands.
   const amount = Number(value);
-  return Number.isFinite(amount) ? amount : readAmount(String(value), 'unknown')!;
+  return Number.isFinite(amount) ? amount : readAmount(String(value), 'unknown') ?? 0;
 }

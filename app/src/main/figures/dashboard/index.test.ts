@@ -204,6 +204,8 @@ test('balances are the newest ones that were shown, in dollars; one without a ra
   assert.deepEqual(balances, [
     ['adobe', 15.42], ['depositphotos', 1540.02], ['dreamstime', 0], ['getty', 0], ['pond5', 7.5], ['shutterstock', 3350.35],
   ]);
+  saveAccountSummarySnapshot('pond5', { availableEarnings: null } as never);
+  assert.equal(createDashboardRepository(db).getAgencyValues().get('pond5')!.balance, 0, 'who leaves it blank three times has none');
 });
 
 test('a balance in yen is no balance in dollars, and one in an unknown currency is left out', t => {
