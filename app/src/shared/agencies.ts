@@ -145,6 +145,8 @@ export interface ScrapeSuccess {
   agencyId: AgencyId;
   /** The first import only sets the baselines of the notification rules. */
   notificationBaselineOnly: boolean;
+  /** Some sales count for nothing until a later update gets their exchange rates. */
+  areRatesMissing?: boolean;
   /** Sales were read, but the portfolio or the status of open items was not; `message` and `error` say why. */
   partial?: boolean;
   message?: string;

@@ -159,6 +159,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     success: true,
     agencyId,
     notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
+    areRatesMissing: booking.withoutRate > 0,
     ...describeProblems(run, { booking, failures: run.failures }),
     data: {
       accountSummary,

@@ -193,10 +193,11 @@ export function createNotificationService(
 
   /** Tells what the refresh has brought; one that ends an agency's first import only sets what later ones go by. */
   function evaluateAfterScrape(
-    agencyId: AgencyId, { baselineOnly = false, hasNext = false, left = [] as readonly AgencyId[] } = {},
+    agencyId: AgencyId,
+    { baselineOnly = false, areRatesMissing = false, hasNext = false, left = [] as readonly AgencyId[] } = {},
   ): Promise<NotificationList | { created: 0; baselineEstablished: true }> {
     return inTurn(async () => {
-      await evaluateRefresh(tools, { agencyId, baselineOnly, hasNext, left, listCollections });
+      await evaluateRefresh(tools, { agencyId, baselineOnly, areRatesMissing, hasNext, left, listCollections });
       if (!baselineOnly) return store.list();
       info(`[notifications] Initial ${agencyId} import stored as the notification baseline; alerts suppressed.`);
       return { created: 0, baselineEstablished: true };

@@ -18,6 +18,8 @@ interface Refresh {
   agencyId: AgencyId;
   /** This refresh belongs to the agency's first import, which brings no news. */
   baselineOnly: boolean;
+  /** Some of the agency's sales have no amount in dollars yet. */
+  areRatesMissing: boolean;
   /** Another agency follows in the same update. The last one looks for the best seller, also when it fails. */
   hasNext: boolean;
   /** The agencies that the user has left: nobody reads what they sell now. */
@@ -33,12 +35,18 @@ const REFRESH_RULES = [
 
 /** Compares what is stored now with what the rules remember, which they then replace. */
 export async function evaluateRefresh(
-  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, hasNext, left, listCollections }: Refresh,
+  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, areRatesMissing, hasNext, left, listCollections }: Refresh,
 ): Promise<void> {
   const startedAt = now();
   const settings = store.getSettings();
   const { assetMilestones, portfolioHealth } = settings;
   const known = getCountedAgencies(store);
+  // With their exchange rates, all sales of a first import would pass for news. The agency is counted when it has them.
+  if (areRatesMissing && (baselineOnly || known?.includes(agencyId) === false)) {
+    setCountedAgencies(store, known?.filter(id => id !== agencyId) ?? []);
+    for (const rule of REFRESH_RULES) explainSilence(settings, rule, `sales of ${agencyId} wait for their exchange rates`);
+    return;
+  }
   const comparisons = baselineOnly ? [] : getRevenueComparisons(settings, startedAt);
   const figures = await reading.getFigures({
     agencies: known && [...known, agencyId],

@@ -167,6 +167,20 @@ test('an agency whose sales come later than its items brings no news before they
   assert.deepEqual(await refresh('getty', true), []);
 });
 
+test('a first import whose sales get their exchange rates later is no news, and what is sold while a rate is missing is', async () => {
+  await list('adobe', 'beach');
+  service.saveSettings({ assetMilestones: { enabled: true }, agencyEarnings: { enabled: true } });
+  await service.evaluateAfterScrape('adobe', { baselineOnly: true, areRatesMissing: true });
+  await service.evaluateAfterScrape('adobe', { areRatesMissing: true });
+  await sell('adobe', 'beach', 9);
+  assert.deepEqual(await refresh('adobe'), []);
+  await service.evaluateAfterScrape('adobe', { areRatesMissing: true });
+  await sell('adobe', 'beach', 2);
+  assert.deepEqual(await refresh('adobe'), [
+    'The beach has passed US$10 in lifetime earnings.', 'The latest update added US$2 in earnings.',
+  ]);
+});
+
 test('an evaluation that is stopped tells nothing, and the next one all of it', async () => {
   await list('adobe', 'beach', 'dune');
   service.saveSettings({

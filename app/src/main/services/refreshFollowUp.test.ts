@@ -24,14 +24,16 @@ function createServices(failing = ''): Services {
 
 const cleared = ['readingThread.forgetAnswers'];
 const widgetTold = ['desktopWidget.notifyDataChanged'];
-const success = { success: true, agencyId: 'adobe', notificationBaselineOnly: false } as ScrapeResult;
+const success = { success: true, agencyId: 'adobe', notificationBaselineOnly: false, areRatesMissing: true } as ScrapeResult;
 const problem = { name: 'Error', message: '', stage: 'status-sync' };
 const partial = { ...success, partial: true, message: 'Read later', error: problem } as ScrapeResult;
 const failure = { success: false, message: 'Adobe Stock sales: changed', state: {} } as ScrapeResult;
 
 const worked = ['notifications.noteUpdate', 'adobe'];
 const looked = ['notifications.evaluateBestSeller'];
-const evaluated = ['notifications.evaluateAfterScrape', 'adobe', { baselineOnly: false, hasNext: undefined, left: AGENCY_ORDER }];
+const evaluated = ['notifications.evaluateAfterScrape', 'adobe', {
+  baselineOnly: false, areRatesMissing: true, hasNext: undefined, left: AGENCY_ORDER,
+}];
 
 for (const [outcome, result, expected] of [
   ['complete', success, [cleared, widgetTold, worked, evaluated]],

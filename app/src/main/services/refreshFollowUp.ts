@@ -47,13 +47,13 @@ export async function refreshAgency(
 }
 
 async function followSuccess(
-  { agencyId, notificationBaselineOnly, partial, message, error: problem }: ScrapeSuccess, { notifications }: Services,
-  { hasNext }: RefreshOptions,
+  { agencyId, notificationBaselineOnly, areRatesMissing, partial, message, error: problem }: ScrapeSuccess,
+  { notifications }: Services, { hasNext }: RefreshOptions,
 ): Promise<void> {
   const left = AGENCY_ORDER.filter(id => !getAgencyState(id).enabled);
   await attempt(agencyId, () => notifications.noteUpdate(agencyId));
   await attempt(agencyId, () => (
-    notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly, hasNext, left })));
+    notifications.evaluateAfterScrape(agencyId, { baselineOnly: notificationBaselineOnly, areRatesMissing, hasNext, left })));
   if (partial) await attempt(agencyId, () => notifications.reportAgencyProblem(agencyId, problem?.stage, message));
 }
 
