@@ -66,8 +66,8 @@ async function describeRefusal(response: Response): Promise<Error> {
     const pauseMs = Number(response.headers.get('retry-after')) * 1000 || USUAL_PAUSE_MS;
     if (pauseMs <= LONGEST_PAUSE_MS) return new FxServiceBusyError(text, pauseMs);
   }
-  // An overloaded or broken service has not answered the question; asking on would only hold up the refresh.
-  const isServiceTrouble = response.status === 429 || response.status >= 500;
+  // An overloaded, broken or moved service has not answered the question; asking on would only hold up the refresh.
+  const isServiceTrouble = response.status === 429 || response.status >= 500 || !body?.message;
   return isServiceTrouble ? new Error(text) : new FxRateRefusedError(text);
 }
 

@@ -5,7 +5,7 @@ import { test, type TestContext } from 'node:test';
 import BetterSqlite from 'better-sqlite3';
 import { createTestClock } from '../../../common/testClock.ts';
 import { applySchema } from '../../assetDb/connection.ts';
-import { fetchFrankfurterRateToUsd } from './frankfurterFxProvider.ts';
+import { FxRateRefusedError, fetchFrankfurterRateToUsd } from './frankfurterFxProvider.ts';
 import { getExactFxRate, getNearestPreviousFxRate, upsertFxRate } from './fxRateRepository.ts';
 import { limitFxRequests, resolveFxRateToUsd } from './fxRateService.ts';
 
@@ -47,16 +47,17 @@ test('dollars need no request, but the arguments are checked first', async () =>
   await assert.rejects(fetchFrankfurterRateToUsd({ currencyCode: '', date: '' }), /requires currencyCode\.$/);
 });
 
-for (const [status, body, message] of [
-  [404, '{"message":"not found"}', 'FX request failed (404): not found'],
-  [502, '<html>', 'FX request failed (502)'],
-  [200, '{}', 'FX provider returned invalid EUR/USD rate.'],
-  [200, '{"rate":0}', 'FX provider returned invalid EUR/USD rate.'],
-  [200, 'null', 'FX provider returned invalid EUR/USD rate.'],
+for (const [status, body, message, kind] of [
+  [404, '{"message":"not found"}', 'FX request failed (404): not found', FxRateRefusedError],
+  [404, '<html>', 'FX request failed (404)', Error],
+  [502, '{"message":"down"}', 'FX request failed (502): down', Error],
+  [200, '{}', 'FX provider returned invalid EUR/USD rate.', FxRateRefusedError],
+  [200, '{"rate":0}', 'FX provider returned invalid EUR/USD rate.', FxRateRefusedError],
+  [200, 'null', 'FX provider returned invalid EUR/USD rate.', FxRateRefusedError],
 ] as const) {
   test(`an answer ${status} ${body} is no rate`, async t => {
     const { serviceAddress } = await startService(t, status, body);
-    await assert.rejects(fetchFrankfurterRateToUsd(EURO_DAY, { serviceAddress }), { message });
+    await assert.rejects(fetchFrankfurterRateToUsd(EURO_DAY, { serviceAddress }), { message, constructor: kind });
   });
 }
 
