@@ -117,12 +117,13 @@ export async function readSales(
     }
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
     const stored = await store.find(read, days, lists);
-    const newPlaces = lookBack && findNewPlaces(shown, stored);
+    const newPlaces = findNewPlaces(shown, stored);
     await nextTurn();
-    const verdict = judgeAnswer(answer, shown, stored, today, newPlaces);
+    const verdict = judgeAnswer(answer, shown, stored, today, lookBack && newPlaces);
     tellGone(verdict, stored);
     const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
-    hasFoundOlder ||= Array.from(newPlaces ?? []).some(isOlder);
+    // The news of an update don't go for a single late day.
+    hasFoundOlder ||= Array.from(newPlaces).filter(isOlder).length > (lookBack ? 0 : 1);
     const found = [
       ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
       // Who lacks what is stored can also lack what is not.

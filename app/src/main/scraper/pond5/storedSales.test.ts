@@ -30,7 +30,7 @@ async function live(
 ) {
   const agency = getAgency('pond5');
   const store = createSalesStore(db, agency.id);
-  const updates: { stored: unknown[]; asked: string[] }[] = [];
+  const updates: { stored: unknown[]; asked: string[]; isHistory: boolean }[] = [];
   for (const [today, sales] of days) {
     const now = Date.parse(`${today}T10:00Z`);
     setSystemTime(now);
@@ -46,8 +46,10 @@ async function live(
     });
     await scrapeWindow.load(site.origin);
     const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
-    markSalesRead(store, await readSales(run as object as Parameters<typeof readSales>[0], store), clock);
-    updates.push({ stored: db.prepare('SELECT substr(sale_date, 1, 10) FROM earnings ORDER BY 1').pluck().all(), asked });
+    const read = await readSales(run as object as Parameters<typeof readSales>[0], store);
+    markSalesRead(store, read, clock);
+    const stored = db.prepare('SELECT substr(sale_date, 1, 10) FROM earnings ORDER BY 1').pluck().all();
+    updates.push({ stored, asked, isHistory: read.isHistory });
   }
   return updates;
 }
@@ -57,7 +59,7 @@ test('a sale that goes at the edge of a month takes no other one with it, and is
   const left = [...all.filter(day => day !== '2025-11-30'), '2026-01-09'];
   const days = ['2026-01-09', '2026-01-10', '2026-01-11', '2026-01-17', '2026-01-18'];
   const updates = await live([['2026-01-06', all], ...days.map((day): [string, string[]] => [day, left])]);
-  assert.deepEqual(updates.at(-1), { stored: left, asked: ['2026/0'] });
+  assert.deepEqual(updates.at(-1), { stored: left, asked: ['2026/0'], isHistory: false });
 });
 
 test('a sale of the hours in which the site still has the old year stays when that is not read any more', async () => {
@@ -90,5 +92,13 @@ test('the sales of a month that the site has refused for days come as soon as it
   const updates = await live(days.map(today => [today, all.filter(day => day <= today)]), {
     isRefused: (statement, today) => /^2026.(00?|02)$/.test(statement) && today > '2026-02' && today < '2026-02-09',
   });
-  assert.deepEqual(updates.slice(-2).map(({ stored }) => stored.length), [1, 3]);
+  assert.deepEqual(updates.slice(-2).map(({ stored, isHistory }) => [stored.length, isHistory]), [[1, false], [3, false]]);
+});
+
+test('a month that the site refuses in a first import is no news when it comes', async () => {
+  const all = ['2025-11-12', '2025-11-14', '2026-01-08', '2026-01-20'];
+  const updates = await live([['2026-01-19', all.slice(0, -1)], ['2026-01-20', all], ['2026-01-21', all]], {
+    isRefused: (statement, today) => /^2025.(00?|11)$/.test(statement) && today < '2026-01-20',
+  });
+  assert.deepEqual(updates.map(({ stored, isHistory }) => [stored.length, isHistory]), [[1, true], [4, true], [4, false]]);
 });
