@@ -16,7 +16,7 @@ interface RankSeries {
   observations: FoundObservation[];
 }
 
-const PLOT = { left: 62, right: 882, top: 22, bottom: 265 };
+const PLOT = { left: 84, right: 882, top: 22, bottom: 265 };
 const LABELS_Y = 294;
 const MOST_LABELS = 7;
 const WIDEST_BAR = 52;
@@ -139,7 +139,7 @@ function drawDates(columns: Place[], runs: RankTrackingRun[]): SVGElement {
 
 function drawAxisTitle(text: string): SVGElement[] {
   const middle = (PLOT.top + PLOT.bottom) / 2;
-  const place = { x: 16, y: middle, 'text-anchor': 'middle', transform: `rotate(-90 16 ${middle})` };
+  const place = { x: 12, y: middle, 'text-anchor': 'middle', transform: `rotate(-90 12 ${middle})` };
   return text ? [createSvgElement('text', place, text)] : [];
 }
 

@@ -130,6 +130,19 @@ test('an item has its place at each agency, or the reason why there is none', as
     ['Current best rank 9 ↓ 2 positions', 'Best recorded 7', '30-day direction Declining']);
 });
 
+test('the chart\'s title stands clear of numbers with thousands in a narrow window', async () => {
+  const observations = RUNS.map(({ id }) => see(id, 'adobe', 'owl', 1200));
+  const { page, waitForTitle } = await openTrackers([OWL], {
+    getRankTrackerDetails: () => ({ ...DETAILS.owl, observations }),
+  });
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await waitForTitle('Owl');
+  const numbers = await page.locator('#rank-chart .chart-axis text').evaluateAll(
+    texts => texts.map(text => text.getBoundingClientRect().left));
+  const title = await page.locator('#rank-chart text[transform]').evaluate(text => text.getBoundingClientRect().right);
+  assert.ok(title < Math.min(...numbers), `${title} is not left of ${numbers}`);
+});
+
 test('while a search waits, it says what for', async () => {
   let queue: AgencyTaskQueue = {};
   let failRun = (_error: Error): void => {};
