@@ -70,7 +70,7 @@ async function openStats({ getSalesStats = answer, ...answers }: Later = {}) {
 test('every card shows the chosen measure, and marks what earns most for each sale', async () => {
   const { page, takeReads, readTexts } = await openStats();
   assert.deepEqual(takeReads(), [{ period: 'all', agency: 'all', assetType: 'all', from: null, to: null }]);
-  assert.deepEqual(await readTexts('.measure'), ['Sales 1,200', 'Earnings US$1,834.50', 'RPD US$1.50']);
+  assert.deepEqual(await readTexts('.measure'), ['Sales 1,200', 'Earnings ? US$1,834.50', 'RPD ? US$1.50']);
   assert.deepEqual(await readTexts('#sales-stats-products > li'), ['On demand RPD 1,100', 'Cart sales 11', 'Other 5']);
   assert.deepEqual(await readTexts('#sales-stats-payouts > div'), [
     'AI training US$30.00 1 payout · 12.5%', 'Customer referrals US$4.50 2 payouts · 0.1%',
