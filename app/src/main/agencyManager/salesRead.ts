@@ -131,7 +131,7 @@ export async function readSales(
       ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
       ...(answer.doubtful ?? []).map((what): Lacking => ({ kind: 'lookBack', what })),
     ];
-    const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales });
+    const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales && !answer.doubtful });
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.

@@ -17,7 +17,8 @@ import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 /** Every sale and account-level payment since the last read. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { accountSummary, clock = systemClock, onProgress, only, getStoredSales = () => [] }: EarningsReadOptions, reading: SalesReading,
+  { accountSummary, clock = systemClock, onProgress, only, isLongLacking = () => false, getStoredSales = () => [] }: EarningsReadOptions,
+  reading: SalesReading,
 ) => {
   // The site's own day begins later.
   const today = formatUtcDate(new Date(clock.now()));
@@ -62,11 +63,14 @@ export const getEarnings = createEarningsReader(async (
       if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
       const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, today));
       const { sales, lacking } = buildSales(transactions, periods);
-      if (problem) lacking.push(...periods.map(what => ({ what, reason: problem })));
+      // The site may always count more of a year than it lists. When the user has been told, only looking back goes on, which has an end.
+      const looksBack = isOld && only && (problem || unlisted > 0);
+      if (problem && !(looksBack && isLongLacking(only))) lacking.push(...periods.map(what => ({ what, reason: problem })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };
       return {
         ...(wholeDay ? { read: wholeDay } : { read, edges: 'both' }), lists: ['sales'], sales, lacking, unlisted,
+        ...(looksBack && { doubtful: periods }),
         // When the site lists them at last, their days can have passed.
         ...(!only && !isOld && unlisted > MOST_UNLISTED && {
           doubtful: findUnreadMonths(read, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length)),

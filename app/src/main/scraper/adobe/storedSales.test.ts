@@ -162,13 +162,23 @@ test('a late sale that an interrupted first import meets takes the place of no o
   assert.deepEqual(problems.map(problem => problem?.message), ['logged out', undefined, undefined]);
 });
 
-test('a first import from a site that counts more than it lists has all that is listed, and tells so on three days', async () => {
-  const site = { sales: [...[7, 6].map(id => createSale(id, '2026-03-04T14:00:00Z')), ...sales], extra: 4 };
-  const { stored, problems } = await live(Array(4).fill(site));
-  assert.deepEqual(stored, Array(4).fill([...ALL, '03-04 6', '03-04 7']));
-  assert.match(problems[0]!.message, /could not be read: 2024, 2025, 2026\./);
-  assert.deepEqual(problems.map(problem => problem !== null), [true, true, true, false]);
-});
+for (const [what, extra, lists] of [
+  ['counts more than it lists', 4, () => true],
+  ['counts its oldest sales and lists none of them', 0, ({ id }) => Number(id) < 100],
+] as [string, number, TestSite['lists']][]) {
+  test(`a first import from a site that always ${what} has all others; it is told on three days, and looked back at for some weeks`, async () => {
+    const unlisted = [104, 103, 102, 101].map(id => createSale(id, '2024-06-10T12:00:00Z'));
+    const counted = [...[7, 6].map(id => createSale(id, '2026-03-04T14:00:00Z')), ...sales, ...unlisted];
+    let lastDay = 0;
+    const { stored, problems } = await live(Array.from({ length: 80 }, (_, day) => ({
+      sales: counted, extra, lists, onLoad: ({ endDate }) => { if (endDate < '2026') lastDay = day; },
+    })));
+    assert.deepEqual(stored.map(({ length }) => length), Array(80).fill(counted.filter(lists).length));
+    assert.match(problems[0]!.message, /could not be read: 2023, 2024/);
+    assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), [0, 1, 2]);
+    assert.ok(lastDay > 56 && lastDay < 70, `asked for its years until day ${lastDay}`);
+  });
+}
 
 test('an update asks for its days once, also when a sale is missing', async () => {
   const asked: string[] = [];
@@ -221,6 +231,12 @@ test('what was lacking for two weeks comes in the next one, also where the site 
     lists: ({ id }) => day === 0 || day > 14 || Number(id) % 3 === 0,
   })));
   assert.equal(stored.at(-1)!.length, 31);
+});
+
+test('what a first import and the two weeks after it lack comes in the next one', async () => {
+  const counted = Array.from({ length: 80 }, (_, index) => createSale(index, new Date(FIRST_DAY - (2 + 5 * index) * DAY_MS).toISOString()));
+  const { stored } = await live(Array.from({ length: 24 }, (_, day) => ({ sales: counted, lists: ({ id }) => day > 14 || Number(id) % 5 > 0 })));
+  assert.deepEqual([stored[14]!.length, stored.at(-1)!.length], [64, 80]);
 });
 
 test('payments count once, whatever day and name the page gives them', async () => {

@@ -32,7 +32,7 @@ export interface SalesAnswer {
   unlisted?: number;
   /**
    * Years or months of which the site can have kept something back until now. They are asked for once more a week later, in silence,
-   * and no stored sale goes by that. When they are asked for, the reader doesn't name them again.
+   * and no stored sale goes by that. When the reader names them again then, that ends after eight weeks.
    */
   doubtful?: readonly string[];
 }
