@@ -9,6 +9,7 @@ const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 /** A site can be unable to show its oldest years: it is asked in so many weeks for what it can have kept back. */
 const MOST_LOOKS_BACK = 8;
+export const DAYS_OF_LOOKS_BACK = MOST_LOOKS_BACK * DAYS_BETWEEN;
 
 /** How long one update may ask again for what is lacking, and how long for what it asks in silence. */
 export const LONGEST_ASKING_MS = 15 * 60 * 1000;

@@ -85,10 +85,12 @@ test('who looks back takes nothing away but what has another in its place, or ma
   assert.deepEqual([gone.size, [...missing]], [0, [['one', '2026-02-19']]]);
 });
 
-test('what the site still counts is not missing, and is asked for once a week', () => {
-  const { gone, missing, doubtful } = judgeAnswer(
-    { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [missingFrom('2026-02-18')], '2026-02-19');
-  assert.deepEqual([gone.size, [...missing], doubtful], [0, [['one', null]], [{ kind: 'sales', what: DAY }]]);
+test('what the site still counts is not missing, and is asked for once a week, for eight weeks', () => {
+  for (const [lastSeenAt, doubted] of [['2025-12-25T10:00:00.000Z', [{ kind: 'sales', what: DAY }]], ['2025-12-24T10:00:00.000Z', []]] as const) {
+    const { gone, missing, doubtful } = judgeAnswer(
+      { read: MONTH, sales: [], lacking: [], unlisted: 1 }, others, [createSale('one', { missingSince: '2026-02-18', lastSeenAt })], '2026-02-19');
+    assert.deepEqual([gone.size, [...missing], doubtful], [0, [['one', null]], doubted]);
+  }
 });
 
 test('days that are as stored show that the site is well', () => {

@@ -1,6 +1,6 @@
 import { groupBy } from '../../common/groupBy.ts';
 import type { LackingNote, Sale, StoredSale, Verdict } from '../../database/records.ts';
-import { countDaysBetween, wasLackingBefore } from '../lacking.ts';
+import { countDaysBetween, DAYS_OF_LOOKS_BACK, wasLackingBefore } from '../lacking.ts';
 import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts';
 
 /**
@@ -66,7 +66,8 @@ export function judgeAnswer(
   // The site counts as many more than it lists: they can be any of the absent ones.
   for (const sale of withoutSuccessor.splice(0, answer.unlisted ?? 0)) {
     verdict.missing.set(sale.key, null);
-    doubt(sale);
+    // What it hasn't listed for weeks, it may only count from now on.
+    if (countDaysBetween(sale.lastSeenAt.slice(0, 'YYYY-MM-DD'.length), today) <= DAYS_OF_LOOKS_BACK) doubt(sale);
   }
   if (withoutSuccessor.length === 0) return verdict;
   const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
