@@ -10,7 +10,7 @@ import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findUnreadMonths, listPeriods } from '../sales/stretches.ts';
-import { buildSales, loadCompleteEarningsRange, MOST_UNLISTED } from './earningsPages.ts';
+import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
 import { getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
@@ -72,7 +72,7 @@ export const getEarnings = createEarningsReader(async (
         ...(wholeDay ? { read: wholeDay } : { read, edges: 'both' }), lists: ['sales'], sales, lacking, unlisted,
         ...(looksBack && { doubtful: periods }),
         // When the site lists them at last, their days can have passed.
-        ...(!only && !isOld && unlisted > MOST_UNLISTED && {
+        ...(!only && !isOld && unlisted > 0 && {
           doubtful: findUnreadMonths(read, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length)),
         }),
       };

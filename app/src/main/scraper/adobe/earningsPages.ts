@@ -18,7 +18,7 @@ import { findInState, site } from './page.ts';
 /** How often a range is read while its sales are moving. */
 const MOST_ATTEMPTS = 3;
 /** The site can always count so many sales more than it lists. */
-export const MOST_UNLISTED = 3;
+const MOST_UNLISTED = 3;
 
 type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
 

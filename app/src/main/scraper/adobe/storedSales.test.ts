@@ -205,7 +205,7 @@ for (const [what, isRefused, weekly] of [
 }
 
 for (const [listed, pause, toldDays] of [
-  ['none', 5, 6], ['none', 22, 0], ['none', 1, 15], ['a third', 1, 3], ['four fifths', 0.5, 0],
+  ['none', 5, 6], ['none', 22, 0], ['none', 1, 15], ['a third', 1, 3], ['four fifths', 0.5, 0], ['four fifths', 1, 0], ['four fifths', 4, 0],
 ] as const) {
   test(`two weeks in which the site lists ${listed} of its sales cost none, with one sold every ${pause} day(s)`, async () => {
     const getDate = (day: number): string => new Date(FIRST_DAY + day * DAY_MS).toISOString();
