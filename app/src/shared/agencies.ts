@@ -10,7 +10,7 @@ export const AGENCY_NAMES: Readonly<Record<AgencyId, string>> = {
   dreamstime: 'Dreamstime',
 };
 
-/** Every list of agencies is in this order. */
+/** The order on the pages with analytics. */
 export const AGENCY_ORDER = Object.keys(AGENCY_NAMES) as AgencyId[];
 
 /** What filters offer. */

@@ -4,7 +4,7 @@ import { addresses } from '../addresses.ts';
 const { adobe, pond5, depositphotos, shutterstock, dreamstime, getty } = addresses.agencies;
 const dreamstimeAccount = `${dreamstime.main}/account`;
 
-/** Every list of agencies follows this order. */
+/** The dashboard, the Agencies page and updates follow this order, the other pages `AGENCY_ORDER`. */
 const agencyTable: AgencyTable = {
   adobe: {
     id: 'adobe',
