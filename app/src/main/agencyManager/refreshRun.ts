@@ -159,7 +159,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
     success: true,
     agencyId,
     notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
-    areRatesMissing: booking.withoutRate > 0,
+    ...(booking.withoutRate > 0 && { areRatesMissing: true }),
     ...describeProblems(run, { booking, failures: run.failures }),
     data: {
       accountSummary,
