@@ -39,17 +39,15 @@ export const getEarnings = createEarningsReader(async (
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { ...result, initialImportComplete: false };
   const { contractIds, years } = form;
+  // The form can lack a contract that has ended, and years long ago.
   const stored = latest
     .map(sale => ({ month: getStatement(sale) ?? '', channel: sale.channel, contractId: contractIds.includes('') ? '' : sale.contractId }))
-    .filter(({ month }) => years.includes(Number(month.slice(0, 4))));
-  const expected = stored.filter(({ contractId }) => contractIds.includes(contractId));
-  // The form can name contracts otherwise, or no longer have one that has ended.
-  const storedStatements = expected.length > 0 ? expected : stored.flatMap(({ month, channel }) => listStatements(month, [channel]));
+    .filter(({ month, contractId }) => years.includes(Number(month.slice(0, 4))) && contractIds.includes(contractId));
   /**
    * The site has one of these statements. When it only excuses itself in place of others, it doesn't show this one either. Null when there
-   * is none to ask for: nothing was sold yet, or so long ago that the site no longer offers the year, or it has lost them all.
+   * is none to ask for, or the site has lost them all.
    */
-  let known = storedStatements.length > 0 ? storedStatements : null;
+  let known = stored.length > 0 ? stored : null;
   const months = only
     ? buildEarningsPeriods(form).filter(month => month.startsWith(only.what.slice(0, month.length)))
     : buildEarningsPeriods(form, syncState);
@@ -63,9 +61,9 @@ export const getEarnings = createEarningsReader(async (
     // The site can have excused itself before the first statement that it has shown: those months are read again.
     if (known) months.push(...silentMonths.splice(0).map(({ read }) => read as string));
   }
-  if (!known && expected[0]) {
+  if (!known && stored.length > 0) {
     // The site can be in trouble: nothing follows from what it doesn't show, and the next update asks for the same months.
-    const { month } = expected[0];
+    const { month } = stored[0]!;
     await reading.handOver({ read: month, sales: [], lacking: [{ what: month }], isRefused: true });
     return { ...result, initialImportComplete: false };
   }
@@ -73,8 +71,8 @@ export const getEarnings = createEarningsReader(async (
   return { ...result, initialImportComplete: true, latestStatement: toMonthKey(findLatestStatement(form)) };
 
   /** Those of all contracts: an invoice can stand on several. */
-  function listStatements(month: string, channels = CHANNELS): StatementName[] {
-    return channels.flatMap(channel => contractIds.map(contractId => ({ month, channel, contractId })));
+  function listStatements(month: string): StatementName[] {
+    return CHANNELS.flatMap(channel => contractIds.map(contractId => ({ month, channel, contractId })));
   }
 
   async function readMonth(month: string): Promise<SalesAnswer | void> {
@@ -84,7 +82,7 @@ export const getEarnings = createEarningsReader(async (
     const silent = await ask(statements, download);
     if (known && silent.length + failures.length > 0 && !await showsAny(known)) {
       // Stored royalties can have been withdrawn since. But who answers with errors, or has lost what it has just shown, is in trouble.
-      if (only || failures.length > 0 || known !== storedStatements) {
+      if (only || failures.length > 0 || known !== stored) {
         throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
       }
       known = null;
