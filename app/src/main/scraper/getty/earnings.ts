@@ -63,8 +63,8 @@ export const getEarnings = createEarningsReader(async (
   }
   if (!known && stored.length > 0) {
     // The site can be in trouble: nothing follows from what it doesn't show, and the next update asks for the same months.
-    const { month } = stored[0]!;
-    await reading.handOver({ read: month, sales: [], lacking: [{ what: month }], isRefused: true });
+    const unread = new Set([...silentMonths.map(answer => answer.read as string), ...stored.map(({ month }) => month)]);
+    for (const read of unread) await reading.handOver({ read, sales: [], lacking: [{ what: read }], isRefused: true });
     return { ...result, initialImportComplete: false };
   }
   for (const answer of silentMonths) await reading.handOver(answer);

@@ -96,23 +96,33 @@ test('the last royalty goes a week after it was withdrawn, also when it was the 
   assert.equal(await update(9, listEarly), 20);
 });
 
-test('a site that excuses itself for weeks costs no royalty, neither in a first import nor later, and the user hears of it on three days', async () => {
+test('withdrawn royalties of several months go when the site shows a new one', async () => {
+  const sellOne = (...sold: string[]) => (month: string, contract: string) => (
+    sold.includes(month) && contract === '88' ? listRoyalties(month, contract).slice(0, 1) : null);
+  assert.equal(await update(1, sellOne('jan', 'feb', 'mar')), 3);
+  for (const day of [2, 9]) assert.equal(await update(day, sellOne()), 3);
+  for (const day of [10, 11]) await update(day, sellOne('jun'));
+  assert.equal(await update(18, sellOne('jun')), 1);
+});
+
+test('a site that excuses itself for weeks costs no royalty, and the user hears on three days which months are not read', async () => {
   const listUntilMay = (month: string, contract: string) => (month === 'jun' ? null : listRoyalties(month, contract));
-  const excuse = async (firstDay: number, stored: number): Promise<void> => {
+  const excuse = async (firstDay: number, stored: number, unread: string[]): Promise<void> => {
     for (const days of [0, 1, 2, 3, 8]) assert.equal(await update(firstDay + days, () => null), stored);
-    assert.deepEqual(db.prepare("SELECT what, tries FROM agency_lacking WHERE kind = 'sales'").raw().all(), [['2026-05', 3]]);
+    const notes = db.prepare("SELECT what, tries FROM agency_lacking WHERE kind = 'sales' ORDER BY what").raw().all();
+    assert.deepEqual(notes, unread.map(month => [`2026-${month}`, 3]));
   };
   let isWell = true;
   await assert.rejects(update(1, (month, contract) => {
     isWell &&= month !== 'apr';
     return isWell ? listUntilMay(month, contract) : null;
   }), /shows none any more/);
-  await excuse(2, 10);
-  for (const day of [11, 12]) assert.equal(await update(day, listUntilMay), 50);
+  await excuse(2, 10, ['01', '02', '03', '04', '05', '06']);
+  for (const day of [11, 12, 19]) assert.equal(await update(day, listUntilMay), 50);
   // Errors are no excuses.
-  await assert.rejects(update(12, () => 500), /shows none any more/);
-  await excuse(13, 50);
-  assert.equal(await update(22, listRoyalties), 60);
+  await assert.rejects(update(19, () => 500), /shows none any more/);
+  await excuse(20, 50, ['04', '05', '06']);
+  assert.equal(await update(29, listRoyalties), 60);
 });
 
 test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
