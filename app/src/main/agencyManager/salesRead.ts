@@ -94,7 +94,9 @@ export async function readSales(
   if (!isFirstImport) await askAgain();
   const isHistory = hasFoundOlder
     || (isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? '')));
-  const readUntil = hasShownList || !before.latestSaleDate ? now.toISOString() : null;
+  // Who reads statements has asked for a known one.
+  const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
+  const readUntil = isWell ? now.toISOString() : null;
   return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
 
   /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */

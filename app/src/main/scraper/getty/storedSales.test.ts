@@ -87,6 +87,15 @@ test('a contract that has ended keeps its royalties when the site no longer offe
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
 });
 
+test('months without a royalty count as read when the site shows an older one: else each update would ask for more of them', async () => {
+  const listEarly = (month: string, contract: string) => (month === 'jan' ? listRoyalties(month, contract) : null);
+  const getLastRead = () => String(db.prepare('SELECT last_earnings_sync FROM earnings_sync_state').pluck().get()).slice(0, 10);
+  for (const day of [1, 3]) await update(day, listEarly);
+  assert.equal(getLastRead(), '2026-07-03');
+  await update(4, () => null);
+  assert.equal(getLastRead(), '2026-07-03');
+});
+
 test('the last royalty goes a week after it was withdrawn, also when it was the only one for months', async () => {
   const listEarly = (month: string, contract: string) => (['jan', 'feb'].includes(month) ? listRoyalties(month, contract) : null);
   const listAll = (month: string, contract: string) => (
