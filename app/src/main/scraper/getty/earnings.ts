@@ -10,7 +10,7 @@ import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteErro
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
+import { buildEarningsPeriods, CORRECTED_MONTHS, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type StatementName } from './exportPage.ts';
 import { connectSyntheticAssets, getStatement, readStatements } from './statementRecords.ts';
 
@@ -52,6 +52,8 @@ export const getEarnings = createEarningsReader(async (
     ? buildEarningsPeriods(form).filter(month => month.startsWith(only.what.slice(0, month.length)))
     : buildEarningsPeriods(form, syncState);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
+  /** Nobody has asked for some of these months before, and the next read leaves them out. */
+  const isAfterPause = !only && syncState.initialImportComplete && months.length > CORRECTED_MONTHS + 1;
   // Where the site's archive hangs, only what lies before it is left for later.
   months.reverse();
   const silentMonths: SalesAnswer[] = [];
@@ -123,12 +125,13 @@ export const getEarnings = createEarningsReader(async (
       ...failures.map(() => ({ what: month })),
       ...tables.flatMap(({ lost }) => Array.from({ length: lost }, () => row)),
     ];
-    // The site can have excused itself for some months of a first import, and for a contract in all of them.
+    // The site can have excused itself for some months of a first import or a long pause, and for a contract in all of them.
     const shown = [...new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string))];
     const isNew = shown.some(contract => !syncState.initialImportComplete || !isStored(contract));
+    const doubtful = isNew ? years.map(String) : isAfterPause ? [month] : [];
     // The choice of all contracts leaves none out.
     const contracts = contractIds.includes('') ? undefined : [...contractIds, ...shown];
-    return { read: month, sales, lacking, ...(contracts && { contracts }), ...(isNew && { doubtful: years.map(String) }) };
+    return { read: month, sales, lacking, doubtful, ...(contracts && { contracts }) };
   }
 
   /** Whether the site is well. */

@@ -53,6 +53,17 @@ test('the months for which the site excused itself in a first import come a week
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
 });
 
+test('so do those for which it excused itself after a pause of months, also when the latest ones came', async () => {
+  form.months = ['1'];
+  assert.equal(await update(1, listRoyalties), 10);
+  form.months = ['1', '2', '3', '4', '5', '6'];
+  db.exec("UPDATE earnings_sync_state SET last_earnings_sync = '2026-02-20T10:00:00.000Z'");
+  const listLate = (month: string, contract: string) => (['feb', 'mar'].includes(month) ? null : listRoyalties(month, contract));
+  assert.equal(await update(9, listLate), 40);
+  assert.equal(await update(16, listRoyalties, false), 60);
+  assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+});
+
 test('the older statements of a contract for which the site excused itself throughout the first import come in silence', async () => {
   assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
   const read = await update(2, listRoyalties);
