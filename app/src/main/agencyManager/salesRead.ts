@@ -101,7 +101,7 @@ export async function readSales(
 
   /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */
   async function takeAnswer(answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
-    const { read, lists, edges, sales, lacking, asStored, isRefused = false } = answer;
+    const { read, lists, edges, sales, lacking, asStored, doubtful = [], isRefused = false } = answer;
     const notesBefore = store.getNotes();
     const hasSales = sales.length > 0 || (asStored ?? []).length > 0;
     hasShownAny ||= !isRefused;
@@ -131,9 +131,9 @@ export async function readSales(
       // Who lacks what is stored can also lack what is not.
       ...(lookBack && verdict.isPartial ? [lookBack] : []),
       ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
-      ...(answer.doubtful ?? []).map((what): Lacking => ({ kind: 'lookBack', what })),
+      ...doubtful.map((what): Lacking => ({ kind: 'lookBack', what })),
     ];
-    const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales && !answer.doubtful });
+    const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales && doubtful.length === 0 });
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
