@@ -65,7 +65,8 @@ export const getEarnings = createEarningsReader(async (
       const { sales, lacking } = buildSales(transactions, periods);
       // The site may always count more of a year than it lists. When the user has been told, only looking back goes on, which has an end.
       const looksBack = isOld && only && (problem || unlisted > 0);
-      if (problem && !(looksBack && isLongLacking(only))) lacking.push(...periods.map(what => ({ what, reason: problem })));
+      // But a page without list and count tells nothing of stored sales.
+      if (problem && !(looksBack && unlisted > 0 && isLongLacking(only))) lacking.push(...periods.map(what => ({ what, reason: problem })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };
       return {

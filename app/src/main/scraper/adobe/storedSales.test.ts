@@ -180,6 +180,17 @@ for (const [what, extra, lists] of [
   });
 }
 
+test('sales of years that the site could not show in whole stay when it shows neither a list nor a count of these', async () => {
+  const { stored } = await live(Array.from({ length: 40 }, (_, day) => {
+    const state = {};
+    const onLoad = ({ endDate }: DateRange): void => {
+      if (day > 4 && endDate < '2026-02') Object.assign(state, { sales: {}, view: {} });
+    };
+    return { sales, extra: 4, state, onLoad };
+  }));
+  assert.deepEqual(stored.at(-1), ALL);
+});
+
 test('an update asks for its days once, also when a sale is missing', async () => {
   const asked: string[] = [];
   await live([{ sales }, { sales: others, onLoad: ({ path }) => { asked.push(path); } }]);
