@@ -93,7 +93,7 @@ test('what a site counts but never lists is told, and costs an old year nothing 
     const later = await read({ sales, extra });
     assert.deepEqual([later.transactions.length, later.sales[0]!.unlisted, later.lacking], [count, Math.max(0, extra), []]);
     // They can be listed when their days are no longer read.
-    assert.deepEqual(later.sales[0]!.doubtful, extra > 0 ? ['2026-02', '2026-03'] : undefined);
+    assert.deepEqual(later.sales[0]!.doubtful, extra > count / 500 ? ['2026-02', '2026-03'] : undefined);
     const { transactions, lacking, failure } = await read({ sales, extra }, { earliestAssetCreationDate: '2026-01-01' });
     assert.deepEqual([transactions.length, failure, lacking.slice(0, 1)], [count, null, isLacking ? ['sales 2025'] : []]);
   }

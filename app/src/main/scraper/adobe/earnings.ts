@@ -9,7 +9,7 @@ import { SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { findUnreadMonths, listPeriods } from '../sales/stretches.ts';
+import { listPeriods } from '../sales/stretches.ts';
 import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
 import { getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
@@ -51,7 +51,7 @@ export const getEarnings = createEarningsReader(async (
     const ask = only ? reading.ask : reading.askDays;
     await ask({ read: days, lists: ['sales'], edges: 'both', isNewest }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
-      const { firstDay, transactions, unlisted, isBlank } = range;
+      const { firstDay, transactions, unlisted, isDoubtful, isBlank } = range;
       const isEmpty = transactions.length === 0;
       const isLost = isEmpty && !wholeDay && (isBlank || unlisted > 0) && areStored(asked);
       const problem = range.problem ?? (isLost ? 'Adobe earnings page failed: sales history missing' : null);
@@ -63,19 +63,16 @@ export const getEarnings = createEarningsReader(async (
       if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
       const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, today));
       const { sales, lacking } = buildSales(transactions, periods);
-      // The site may always count more of a year than it lists. When the user has been told, only looking back goes on, which has an end.
-      const looksBack = isOld && only && (problem || unlisted > 0);
-      // But a page without list and count tells nothing of stored sales.
-      if (problem && !(looksBack && unlisted > 0 && isLongLacking(only))) lacking.push(...periods.map(what => ({ what, reason: problem })));
+      // The site may always count more than it lists. When the user has been told, only looking back goes on, which has an end. But
+      // a page without list and count tells nothing of stored sales.
+      const isLacking = problem && !(only && unlisted > 0 && isLongLacking(only));
+      if (isLacking) lacking.push(...periods.map(what => ({ what, reason: problem })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };
       return {
         ...(wholeDay ? { read: wholeDay } : { read, edges: 'both' }), lists: ['sales'], sales, lacking, unlisted,
-        ...(looksBack && { doubtful: periods }),
-        // When the site lists them at last, their days can have passed.
-        ...(!only && !isOld && unlisted > 0 && {
-          doubtful: findUnreadMonths(read, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length)),
-        }),
+        // When the site lists them at last, their days can have passed. Of a single day, stored sales are known to be missing.
+        ...(!isLacking && (problem || (isDoubtful && !wholeDay)) && { doubtful: periods }),
       };
     });
     return hasSold;

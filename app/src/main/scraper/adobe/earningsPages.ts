@@ -17,8 +17,9 @@ import { findInState, site } from './page.ts';
 
 /** How often a range is read while its sales are moving. */
 const MOST_ATTEMPTS = 3;
-/** The site can always count so many sales more than it lists. */
+/** The site can always count so many sales more than it lists, or this share of a large account's. */
 const MOST_UNLISTED = 3;
+const MOST_UNLISTED_SHARE = 1 / 500;
 
 type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
 
@@ -29,7 +30,7 @@ type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
  */
 export async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
-): Promise<EarningsRange & { unlisted: number; problem: string | null }> {
+): Promise<EarningsRange & { unlisted: number; isDoubtful: boolean; problem: string | null }> {
   let lastFinding = '0';
   for (let attempt = 1; ; attempt += 1) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
@@ -40,11 +41,12 @@ export async function loadCompleteEarningsRange(
     const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
       + `but retrieved ${retrieved}.`;
     if (isSettled || attempt === MOST_ATTEMPTS) {
+      const isDoubtful = unlisted > expected * MOST_UNLISTED_SHARE;
       // What is read again for a week can lack more, but not half of its sales.
       const isWhole = isOld
-        ? isSettled && unlisted <= Math.max(MOST_UNLISTED, expected / 500)
+        ? isSettled && (unlisted <= MOST_UNLISTED || !isDoubtful)
         : unlisted <= MOST_UNLISTED || unlisted < retrieved;
-      return { ...found, unlisted, problem: isWhole ? null : problem };
+      return { ...found, unlisted, isDoubtful, problem: isWhole ? null : problem };
     }
     warn(`[adobe] ${problem}`);
     lastFinding = finding;

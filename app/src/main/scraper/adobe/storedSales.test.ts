@@ -244,11 +244,19 @@ test('what was lacking for two weeks comes in the next one, also where the site 
   assert.equal(stored.at(-1)!.length, 31);
 });
 
-test('what a first import and the two weeks after it lack comes in the next one', async () => {
-  const counted = Array.from({ length: 80 }, (_, index) => createSale(index, new Date(FIRST_DAY - (2 + 5 * index) * DAY_MS).toISOString()));
-  const { stored } = await live(Array.from({ length: 24 }, (_, day) => ({ sales: counted, lists: ({ id }) => day > 14 || Number(id) % 5 > 0 })));
-  assert.deepEqual([stored[14]!.length, stored.at(-1)!.length], [64, 80]);
-});
+for (const [what, pause, from, until] of [
+  ['its first two weeks', 5, 0, 15], ['its first two weeks', 40, 0, 15], ['six weeks', 5, 3, 45],
+] as const) {
+  test(`a site that lists four fifths of its sales for ${what} costs none, with one sold every ${pause} days`, async () => {
+    const getDate = (day: number): string => new Date(FIRST_DAY + day * DAY_MS).toISOString();
+    const all = Array.from({ length: 400 / pause }, (_, index) => createSale(index, getDate(until - 2 - index * pause)));
+    const { stored } = await live(Array.from({ length: until + 9 }, (_, day) => ({
+      sales: all.filter(({ saleDate }) => String(saleDate) <= getDate(day)),
+      lists: ({ id }) => day < from || day >= until || Number(id) % 5 > 0,
+    })));
+    assert.equal(stored.at(-1)!.length, all.length);
+  });
+}
 
 test('payments count once, whatever day and name the page gives them', async () => {
   // The first one is older than what later updates show.

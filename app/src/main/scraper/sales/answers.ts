@@ -31,7 +31,7 @@ export interface SalesAnswer {
   /** How many sales the site counts beyond those that it lists. */
   unlisted?: number;
   /**
-   * Years or months of which the site can have kept something back until now. They are asked for once more a week later, in silence,
+   * Years, months or days of which the site can have kept something back until now. They are asked for once more a week later, in silence,
    * and no stored sale goes by that. When the reader names them again then, that ends after eight weeks.
    */
   doubtful?: readonly string[];
