@@ -124,8 +124,9 @@ export async function readSales(
     const verdict = judgeAnswer(answer, shown, stored, today, lookBack && newPlaces);
     tellGone(verdict, stored);
     const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
-    // The news of an update don't go for a single late day.
-    hasFoundOlder ||= Array.from(newPlaces).filter(isOlder).length > (lookBack ? 0 : 1);
+    // Sales can also come weeks late. They are news, unless the site had refused their days.
+    hasFoundOlder ||= Array.from(newPlaces).some(place => (
+      isOlder(place) && (lookBack || notesAtStart.some(({ what }) => place!.startsWith(what)))));
     const found = [
       ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
       // Who lacks what is stored can also lack what is not.

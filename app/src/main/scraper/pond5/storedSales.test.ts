@@ -102,3 +102,9 @@ test('a month that the site refuses in a first import is no news when it comes',
   });
   assert.deepEqual(updates.map(({ stored, isHistory }) => [stored.length, isHistory]), [[1, true], [4, true], [4, false]]);
 });
+
+test('sales that come weeks late are news', async () => {
+  const all = ['2025-12-10', '2026-01-02', '2026-01-18'];
+  const updates = await live([['2026-01-19', all], ['2026-01-20', [...all, '2026-01-03', '2026-01-04']]]);
+  assert.deepEqual(updates.map(({ stored, isHistory }) => [stored.length, isHistory]), [[3, true], [5, false]]);
+});
