@@ -19,12 +19,13 @@ const BLANKS_THAT_COUNT = 3;
  */
 export function getNewestSnapshots<Row extends { agency_id: string }>(db: Database, table: SnapshotTable, blank = 'FALSE'): Row[] {
   return db.prepare<[], Row>(`
-    WITH latest AS (
-      SELECT *, ROW_NUMBER() OVER (PARTITION BY agency_id ORDER BY id DESC) AS place FROM ${table}
-    ), ranked AS (
-      SELECT *, ROW_NUMBER() OVER (PARTITION BY agency_id ORDER BY ${blank}, place) AS rank FROM latest WHERE place <= ${BLANKS_THAT_COUNT}
-    )
-    SELECT * FROM ranked WHERE rank = 1 ORDER BY agency_id`).all();
+    SELECT * FROM ${table} WHERE id IN (
+      SELECT (
+        SELECT id FROM ${table} WHERE id IN (
+          SELECT id FROM ${table} WHERE agency_id = agencies.agency_id ORDER BY id DESC LIMIT ${BLANKS_THAT_COUNT}
+        ) ORDER BY ${blank}, id DESC LIMIT 1
+      ) FROM (SELECT DISTINCT agency_id FROM ${table}) AS agencies
+    ) ORDER BY agency_id`).all();
 }
 
 /** How many items the agency counted last; null when it never has. */
