@@ -7,7 +7,7 @@ import { toRecord } from '../database/assetDb/helpers.ts';
 import type { NotificationFigures } from '../figures/notifications/index.ts';
 import { compareHalfYears } from '../figures/notifications/periods.ts';
 import { crossed, rounded } from '../figures/notifications/values.ts';
-import { applyBestSellerRule, createBestSellerQuery } from './bestSellerRule.ts';
+import { applyBestSellerRule, createBestSellerQuery, evaluateBestSeller } from './bestSellerRule.ts';
 import { getCountedAgencies, setCountedAgencies } from './countedAgencies.ts';
 import { formatNumber } from './formatNumber.ts';
 import { applyMilestoneRule, MILESTONE_RULES } from './milestones.ts';
@@ -30,22 +30,21 @@ interface Refresh {
 const NO_MILESTONES = { earnings: [], downloads: [] };
 const REFRESH_RULES = [
   'collectionBreakEven', 'assetMilestones', ...MILESTONE_RULES, 'agencyEarnings', 'revenueChange', 'portfolioHealth',
-  'newBestSeller',
 ] as const;
 
 /** Compares what is stored now with what the rules remember, which they then replace. */
 export async function evaluateRefresh(
-  { store, reading, now, apply }: EvaluationTools, { agencyId, baselineOnly, areRatesMissing, hasNext, left, listCollections }: Refresh,
+  tools: EvaluationTools, { agencyId, baselineOnly, areRatesMissing, hasNext, left, listCollections }: Refresh,
 ): Promise<void> {
+  const { store, reading, now, apply } = tools;
   const startedAt = now();
   const settings = store.getSettings();
   const { assetMilestones, portfolioHealth } = settings;
   const known = getCountedAgencies(store);
   // With their exchange rates, all sales of a first import would pass for news. The agency is counted when it has them.
-  if (areRatesMissing && (baselineOnly || known?.includes(agencyId) === false)) {
+  if (areRatesMissing && (baselineOnly || !known?.includes(agencyId))) {
     setCountedAgencies(store, known?.filter(id => id !== agencyId) ?? []);
-    for (const rule of REFRESH_RULES) explainSilence(settings, rule, `sales of ${agencyId} wait for their exchange rates`);
-    return;
+    return leaveOut(`sales of ${agencyId} wait for their exchange rates`);
   }
   const comparisons = baselineOnly ? [] : getRevenueComparisons(settings, startedAt);
   const figures = await reading.getFigures({
@@ -58,10 +57,7 @@ export async function evaluateRefresh(
     halfYears: portfolioHealth.enabled && !baselineOnly ? compareHalfYears(startedAt) : undefined,
   });
   const isCounted = figures.agencies.includes(agencyId);
-  if (baselineOnly && !isCounted) {
-    for (const rule of REFRESH_RULES) explainSilence(settings, rule, `the first import of ${agencyId} goes on`);
-    return;
-  }
+  if (baselineOnly && !isCounted) return leaveOut(`the first import of ${agencyId} goes on`);
   // An agency can be unknown after its first import: the application was closed before that was evaluated.
   const isNews = !baselineOnly && (!isCounted || (known?.includes(agencyId) ?? true));
   const collections = await listCollections();
@@ -86,6 +82,13 @@ export async function evaluateRefresh(
   // tells no milestone twice: the notifications above are stored, each event once.
   await store.setTexts(figures.fileTexts);
   setCountedAgencies(store, figures.agencies);
+
+  async function leaveOut(reason: string): Promise<void> {
+    for (const rule of REFRESH_RULES) explainSilence(settings, rule, reason);
+    // The other agencies of this update have left it to the last one.
+    if (hasNext) explainSilence(settings, 'newBestSeller', reason);
+    else await evaluateBestSeller(tools);
+  }
 }
 
 function applyCollectionRule(

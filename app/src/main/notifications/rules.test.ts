@@ -181,6 +181,25 @@ test('a first import whose sales get their exchange rates later is no news, and 
   ]);
 });
 
+test('a first import without exchange rates is no news either when its own evaluation was lost', async () => {
+  await list('adobe', 'beach');
+  service.saveSettings({ assetMilestones: { enabled: true }, agencyEarnings: { enabled: true } });
+  await service.evaluateAfterScrape('adobe', { areRatesMissing: true });
+  await sell('adobe', 'beach', 300);
+  assert.deepEqual(await refresh('adobe'), []);
+});
+
+test('the best seller of an update is told also when its last agency waits for exchange rates', async () => {
+  await list('adobe', 'beach', 'dune');
+  service.saveSettings({ newBestSeller: { enabled: true, period: 'lifetime' } });
+  await sell('adobe', 'beach', 1);
+  await refresh('adobe');
+  await sell('adobe', 'dune', 5);
+  assert.deepEqual(await refresh('adobe', false, true), []);
+  await service.evaluateAfterScrape('pond5', { baselineOnly: true, areRatesMissing: true });
+  assert.deepEqual(service.list().items.map(({ body }) => body), ['The dune is now the leading asset by earnings.']);
+});
+
 test('an evaluation that is stopped tells nothing, and the next one all of it', async () => {
   await list('adobe', 'beach', 'dune');
   service.saveSettings({
@@ -379,7 +398,9 @@ test('each rule that is on and tells nothing says why in one line', async t => {
   assert.deepEqual(readLines(), silent.toSpliced(6, 0, 'revenueChange tells nothing: it has told that before.'));
   setImport('pond5', false);
   await refresh('pond5', true);
-  assert.deepEqual(new Set(readLines().map(line => line.split(': ')[1])), new Set(['the first import of pond5 goes on.']));
+  assert.deepEqual([...new Set(readLines().map(line => line.split(': ')[1]))], [
+    'the first import of pond5 goes on.', 'the same file leads as before.',
+  ]);
 });
 
 test('the month has a new best seller when another file leads, and equal ones change nothing', async () => {
