@@ -73,6 +73,16 @@ test('a file whose details have no keywords is asked for again', async () => {
   assert.deepEqual([await ask(() => ({ keywords: ['sea'] })), readNotes()], [['100'], []]);
 });
 
+test('a site that shows no keywords is not asked for them for ever', async () => {
+  store(1, 1, () => 'coming');
+  const days: number[] = [];
+  for (let day = 1; day <= 90; day += 1) {
+    if ((await ask(() => ({ keywords: [] }))).length > 0) days.push(day);
+    await clock.sleep(DAY_MS);
+  }
+  assert.deepEqual(days, [1, 2, 9, 16, 23, 30, 37, 44]);
+});
+
 test('the bar waits for the comparison of all files when that comes next', async () => {
   let reports = 0;
   const counts: number[] = [];

@@ -7,7 +7,7 @@ import type { Lacking, LackingNote } from '../database/records.ts';
  */
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
-/** A site can be unable to show its oldest years: it is asked in so many weeks for what it can have kept back. */
+/** A site can be unable to show its oldest years, or any keywords: it is asked so many times for what it need not have. */
 const MOST_LOOKS_BACK = 8;
 export const DAYS_OF_LOOKS_BACK = MOST_LOOKS_BACK * DAYS_BETWEEN;
 
@@ -72,7 +72,7 @@ export function noteLacking(
     if (isDoubtful) left.set(name, { kind, what, tries, askedOn: today, isDoubtful });
     else left.set(name, isCounted ? last : { kind, what, tries: tries + 1, askedOn: today, isDoubtful: kind === 'lookBack' });
   }
-  return [...left.values()].filter(({ kind, tries }) => kind !== 'lookBack' || tries <= MOST_LOOKS_BACK);
+  return [...left.values()].filter(({ kind, tries }) => (kind !== 'lookBack' && kind !== 'coming') || tries <= MOST_LOOKS_BACK);
 }
 
 function nameNote({ kind, what }: Lacking): string {
