@@ -60,7 +60,7 @@ async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clo
   const known = new Set(transactions.map(createTransactionKey));
   const repeated: string[] = [];
   const expected = firstPage.total ?? pageSize;
-  let [total, pages, moved] = [expected, firstPage.pages ?? 1, 0];
+  let [total, pages, moved] = [firstPage.total ?? Infinity, firstPage.pages ?? 1, 0];
   for (let number = 2; number <= pages; number += 1) {
     const page = await loadEarningsPage(scrapeWindow, range, number, clock);
     // Sales that come in meanwhile move the others on: as many are met twice. The new ones are read the next time.

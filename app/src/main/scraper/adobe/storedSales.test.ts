@@ -191,6 +191,14 @@ test('sales of years that the site could not show in whole stay when it shows ne
   assert.deepEqual(stored.at(-1), ALL);
 });
 
+test('a list whose first page has no total, and the next one has, is read in whole', async () => {
+  const state = {};
+  const onLoad = ({ page }: { page: number }): void => {
+    Object.assign(state, { view: { pagination: { page, pages: 2, ...(page > 1 && { total: 4 }) } } });
+  };
+  assert.deepEqual((await live([{ sales, pageSize: 2, state, onLoad }])).stored, [ALL]);
+});
+
 test('an update asks for its days once, also when a sale is missing', async () => {
   const asked: string[] = [];
   await live([{ sales }, { sales: others, onLoad: ({ path }) => { asked.push(path); } }]);
