@@ -29,7 +29,7 @@ const SELECT_CONTRACT = `SELECT 1 ${OF_SALES} AND ${CONTRACT} = ? ORDER BY sale_
 /** The royalties of every month whose statements can have changed since the last read. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, only, findStored }: EarningsReadOptions, reading: SalesReading,
+  { clock = systemClock, onProgress, only, findStored, wasLacking }: EarningsReadOptions, reading: SalesReading,
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
   const latest = getDatabase().prepare<[], Omit<StatementName, 'month'> & { royaltyMonth: string }>(SELECT_LATEST).all();
@@ -65,8 +65,7 @@ export const getEarnings = createEarningsReader(async (
   }
   if (!known && stored.length > 0) {
     // The site can be in trouble: nothing follows from what it doesn't show, and the next update asks for the same months.
-    const unread = new Set([...silentMonths.map(answer => answer.read as string), ...stored.map(({ month }) => month)]);
-    for (const read of unread) await reading.handOver({ read, sales: [], lacking: [{ what: read }], isRefused: true });
+    for (const { read } of silentMonths) await reading.handOver({ read, sales: [], lacking: [{ what: read as string }], isRefused: true });
     return { ...result, initialImportComplete: false };
   }
   for (const answer of silentMonths) await reading.handOver(answer);
@@ -128,7 +127,9 @@ export const getEarnings = createEarningsReader(async (
     // The site can have excused itself for some months of a first import or a long pause, and for a contract in all of them.
     const shown = [...new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string))];
     const isNew = shown.some(contract => !syncState.initialImportComplete || !isStored(contract));
-    const doubtful = isNew ? years.map(String) : isAfterPause ? [month] : [];
+    // After a pause, it can do so for weeks.
+    const isStillSilent = sales.length === 0 && wasLacking?.({ kind: 'lookBack', what: month });
+    const doubtful = isNew ? years.map(String) : isAfterPause || isStillSilent ? [month] : [];
     // The choice of all contracts leaves none out.
     const contracts = contractIds.includes('') ? undefined : [...contractIds, ...shown];
     return { read: month, sales, lacking, doubtful, ...(contracts && { contracts }) };

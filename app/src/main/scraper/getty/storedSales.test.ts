@@ -64,6 +64,15 @@ test('so do those for which it excused itself after a pause of months, also when
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
 });
 
+test('the new months after a pause come also when the site excuses itself for all of them for weeks, and shows only an old one', async () => {
+  const listOld = (month: string, contract: string) => (month === 'jan' ? listRoyalties(month, contract) : null);
+  assert.equal(await update(1, listOld), 10);
+  db.exec("UPDATE earnings_sync_state SET last_earnings_sync = '2026-04-20T10:00:00.000Z'");
+  db.exec('DELETE FROM agency_lacking');
+  for (const day of [2, 9, 16]) assert.equal(await update(day, listOld, day === 2), 10);
+  assert.equal(await update(23, listRoyalties, false), 60);
+});
+
 test('the older statements of a contract for which the site excused itself throughout the first import come in silence', async () => {
   assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
   const read = await update(2, listRoyalties);
@@ -116,13 +125,13 @@ test('the last royalty goes a week after it was withdrawn, also when it was the 
   assert.equal(await update(9, listEarly), 20);
 });
 
-test('withdrawn royalties of several months go when the site shows a new one', async () => {
+test('royalties of months that are no longer corrected stay when the site shows none for days, and then only a new one', async () => {
   const sellOne = (...sold: string[]) => (month: string, contract: string) => (
     sold.includes(month) && contract === '88' ? listRoyalties(month, contract).slice(0, 1) : null);
   assert.equal(await update(1, sellOne('jan', 'feb', 'mar')), 3);
   for (const day of [2, 9]) assert.equal(await update(day, sellOne()), 3);
   for (const day of [10, 11]) await update(day, sellOne('jun'));
-  assert.equal(await update(18, sellOne('jun')), 1);
+  for (const day of [18, 25]) assert.equal(await update(day, sellOne('jun')), 4);
 });
 
 test('a site that excuses itself for weeks costs no royalty, and the user hears on three days which months are not read', async () => {
@@ -137,11 +146,11 @@ test('a site that excuses itself for weeks costs no royalty, and the user hears 
     isWell &&= month !== 'apr';
     return isWell ? listUntilMay(month, contract) : null;
   }), /shows none any more/);
-  await excuse(2, 10, ['01', '02', '03', '04', '05', '06']);
+  await excuse(2, 10, ['01', '02', '03', '04', '06']);
   for (const day of [11, 12, 19]) assert.equal(await update(day, listUntilMay), 50);
   // Errors are no excuses.
   await assert.rejects(update(19, () => 500), /shows none any more/);
-  await excuse(20, 50, ['04', '05', '06']);
+  await excuse(20, 50, ['05', '06']);
   assert.equal(await update(29, listRoyalties), 60);
 });
 
