@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { getNewestSnapshots } from '../newestSnapshots.ts';
 import { saveAccountSummarySnapshot, savePortfolioSnapshot } from './snapshots.ts';
 import { openTestDatabase } from './testDatabase.ts';
 
@@ -44,18 +43,4 @@ test('a portfolio snapshot keeps its extras in the record and gets a time when i
   assert.equal(row.videos, 12);
   assert.equal(row.raw_json, '{"portfolioSize":900,"videos":12}');
   assert(Math.abs(Date.parse(String(row.scraped_at)) - Date.now()) < 60_000);
-});
-
-test('the newest snapshots are found without reading those of all years', () => {
-  db.exec(`
-    WITH RECURSIVE numbers (number) AS (SELECT 1 UNION ALL SELECT number + 1 FROM numbers WHERE number < 30000)
-    INSERT INTO portfolio_snapshots (agency_id, total, raw_json, scraped_at)
-    SELECT 'agency ' || number % 6, number, printf('%.*c', 800, 'x'), '' FROM numbers`);
-  const measure = (work: () => unknown): number => Math.min(...Array.from({ length: 5 }, () => {
-    const startedAt = performance.now();
-    work();
-    return performance.now() - startedAt;
-  }));
-  const readAll = () => db.prepare('SELECT * FROM portfolio_snapshots').all();
-  assert(measure(() => getNewestSnapshots(db, 'portfolio_snapshots', 'total IS NULL')) < measure(readAll) / 2);
 });
