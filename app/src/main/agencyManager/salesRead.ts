@@ -121,7 +121,7 @@ export async function readSales(
     const stored = await store.find(read, days, lists);
     const newPlaces = findNewPlaces(shown, stored);
     await nextTurn();
-    const verdict = judgeAnswer(answer, shown, stored, today, lookBack && newPlaces);
+    const verdict = judgeAnswer(answer, shown, stored, today, lookBack !== undefined, newPlaces);
     tellGone(verdict, stored);
     const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
     // Sales can also come weeks late. They are news, unless the site had refused their days.

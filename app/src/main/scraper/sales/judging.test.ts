@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import type { Sale, StoredSale } from '../../database/records.ts';
-import { findNewPlaces, judgeAnswer } from './judging.ts';
+import { judgeAnswer } from './judging.ts';
 
 const DAY = '2026-02-11';
 const MONTH = { startDate: '2026-02-01', endDate: '2026-02-28' };
@@ -77,7 +77,7 @@ test('where a list ends, no later answer tells more', () => {
 
 test('who looks back takes nothing away but what has another in its place, or may have', () => {
   const lookBack = (shown: Sale[], stored = [missingFrom('2026-02-01'), ...others], unlisted = 1) => (
-    judgeAnswer({ read: MONTH, sales: [], lacking: [], unlisted }, shown, stored, '2026-02-19', findNewPlaces(shown, stored)));
+    judgeAnswer({ read: MONTH, sales: [], lacking: [], unlisted }, shown, stored, '2026-02-19', true));
   const nothing = lookBack([]);
   assert.deepEqual([nothing.gone.size, nothing.missing.size, nothing.doubtful, nothing.isPartial], [0, 0, [], true]);
   assert.deepEqual([...lookBack([...others, createSale('new')]).gone.keys()], ['one']);

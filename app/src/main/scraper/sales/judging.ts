@@ -19,13 +19,13 @@ const REPLACED = 'another has its place';
 type StatementCounts = Map<string | undefined, number>;
 
 /**
- * `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. With
- * `newPlaces`, the site was asked for what it may have kept back, and can have stopped showing years that are so old. So only what
+ * `shown`: the answer's sales. `allStored`: those of its days or its statement, and of the days on which others stand. When it
+ * looks back, the site was asked for what it may have kept back, and can have stopped showing years that are so old. So only what
  * another sale replaces goes; and what is lacking on a day that has new ones is missing, as each of them can be the same.
  */
 export function judgeAnswer(
   answer: SalesAnswer, shown: readonly Sale[], allStored: readonly StoredSale[], today: string,
-  newPlaces?: ReadonlySet<string | null>,
+  looksBack = false, newPlaces: ReadonlySet<string | null> = findNewPlaces(shown, allStored),
 ): Verdict {
   const verdict: Verdict = { gone: new Map(), missing: new Map(), doubtful: [] };
   const stored = allStored.filter(({ list }) => !answer.lists || answer.lists.includes(list));
@@ -39,7 +39,6 @@ export function judgeAnswer(
   const isWhole = createWholeCheck(answer, today);
   const isOffered = ({ statement }: Sale): boolean => answer.contracts?.some(contract => statement?.endsWith(` ${contract}`)) ?? true;
   const successors = findSuccessors(answer, absent, shown, stored, isWhole);
-  const placesWithNew = newPlaces ?? findNewPlaces(shown, stored);
   const withoutSuccessor: StoredSale[] = [];
   for (const sale of absent) {
     const successor = successors.get(sale);
@@ -47,11 +46,11 @@ export function judgeAnswer(
     if (successor && isSame(sale, successor)) verdict.gone.set(sale.key, REPLACED);
     else if (isWhole(sale.place)) {
       // Where a site tells no more than the day of a sale, one that lacked its file is any new one.
-      const hasItsFile = !sale.file && sale.identity === null && placesWithNew.has(sale.place);
+      const hasItsFile = !sale.file && sale.identity === null && newPlaces.has(sale.place);
       if (successor || hasItsFile) letGo(sale, REPLACED);
       else if (sale.isOutOfOrder) continue;
       else if (!isOffered(sale)) verdict.missing.set(sale.key, null);
-      else if (newPlaces?.has(sale.place) === false) verdict.isPartial = true;
+      else if (looksBack && !newPlaces.has(sale.place)) verdict.isPartial = true;
       else withoutSuccessor.push(sale);
     } else if (answer.edges === 'first' && typeof answer.read !== 'string' && sale.place! <= answer.read.startDate) {
       // Where a list ends, no later answer tells more.
