@@ -87,10 +87,7 @@ export interface EarningsSyncState {
 /** Some sites show payments or adjustments in lists of their own. */
 export type SalesList = 'sales' | 'payments' | 'adjustments';
 
-/**
- * `amounts` are read, but can't be booked. `coming`: details that the site need not have yet, so that nobody is told. `lookBack`: sales
- * that the site can have kept back. It is asked for them once more a week later, in silence, and no stored sale goes by that.
- */
+/** What each of them is, and when it is asked for again: `scraper/README.md`. */
 export type LackingKind = SalesList | 'lookBack' | 'amounts' | 'history' | 'details' | 'coming' | 'batch' | 'list';
 
 /** What a site has refused. */

@@ -25,8 +25,7 @@ import type { SalesAnswer } from './sales/answers.ts';
  *   import (`stretches.ts`), and to hand over what the site has shown (`answers.ts`)
  * - `lacking.ts` remembers what a site has refused
  *
- * A reader says what it has read and what was lacking. What follows from that is decided in one place for all agencies:
- * `sales/judging.ts` tells which stored sales go, and `agencyManager/salesRead.ts` what is asked for again.
+ * `README.md` tells what a reader answers, and what follows from it.
  */
 
 /** Pages, months or years read so far and how many there are; also the month (YYYY-MM) or year that is being read. */

@@ -30,10 +30,7 @@ export interface SalesAnswer {
   contracts?: readonly string[];
   /** How many sales the site counts beyond those that it lists. */
   unlisted?: number;
-  /**
-   * Years, months or days of which the site can have kept something back until now. They are asked for once more a week later, in silence,
-   * and no stored sale goes by that. When the reader names them again then, that ends after eight weeks.
-   */
+  /** Years, months or days of which the site can have kept something back until now. They are asked for again as `lookBack`. */
   doubtful?: readonly string[];
 }
 
