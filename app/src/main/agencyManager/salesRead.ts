@@ -9,7 +9,9 @@ import { findEarning, getStoredSales, hasStoredSales, saveBalanceSnapshot } from
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
-import type { AccountSummary, Lacking, LackingNote, Sale, SalesList, StoredSale, Verdict } from '../database/records.ts';
+import type {
+  AccountSummary, Lacking, LackingNote, RawEarningsTransaction, Sale, SalesList, StoredSale, Verdict,
+} from '../database/records.ts';
 import { createAsking } from '../scraper/asking.ts';
 import {
   isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
@@ -54,8 +56,6 @@ export async function readSales(
 ): Promise<SalesRead> {
   const now = new Date(clock.now());
   const today = formatLocalDate(now);
-  const isNotedAs = ({ kind, what }: Lacking, isSo: (note: LackingNote) => boolean): boolean => (
-    store.getNotes().some(note => note.kind === kind && note.what === what && isSo(note)));
   const before = await store.getSyncState();
   const notesAtStart = store.getNotes();
   if (areNewDue && findDue(store, clock).isHistoryDue) store.reopenImport();
@@ -77,15 +77,10 @@ export async function readSales(
   /** Payments and adjustments have lists of their own, which say nothing of the one of sales. */
   let hasShownList = false;
   const options: EarningsReadOptions = {
+    ...createLookups(agency.id, store, today),
     accountSummary,
     onProgress: (current, total, month) => report('earnings', current, total, month),
     onAnswer: answer => takeAnswer(answer),
-    isSpared: lacking => isNotedAs(lacking, note => isSpared(note, today)),
-    wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
-    isLongLacking: lacking => isNotedAs(lacking, note => !note.isDoubtful && !isUrgent(note, today)),
-    findStored: transactionId => findEarning(agency.id, { transactionId }),
-    hasStoredSales: days => hasStoredSales(getDatabase(), agency.id, days),
-    getStoredSales: (days, list) => getStoredSales(getDatabase(), agency.id, days, list),
     clock,
   };
   const earnings = areNewDue || isFirstImport ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
@@ -101,45 +96,29 @@ export async function readSales(
 
   /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */
   async function takeAnswer(answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
-    const { read, lists, edges, sales, lacking, asStored, doubtful = [], isRefused = false } = answer;
+    const { read, lists, edges, sales, lacking, isRefused = false } = answer;
     const notesBefore = store.getNotes();
-    const hasSales = sales.length > 0 || (asStored ?? []).length > 0;
+    const hasSales = showsSales(answer);
     hasShownAny ||= !isRefused;
     hasShownSales ||= hasSales;
     hasShownList ||= hasSales && (!lists || lists.includes('sales'));
-    // Who looks back doesn't learn which sales have gone: for what else is lacking, that is still to be found out.
-    const isAnswered = (note: LackingNote): boolean => (
-      !isRefused && (!lookBack || note.kind === lookBack.kind) && isOfAnswer(note, answer, today));
     const hasChanged = isUnreadable(answer, notesBefore, today);
-    const shown: Sale[] = [];
-    // A site can show the sales of a whole year at once: the pages stay usable meanwhile.
-    for (let start = 0; start < sales.length; start += SLICE_SALES) {
-      shown.push(...sales.slice(start, start + SLICE_SALES).map(store.describe));
-      await nextTurn();
-    }
+    const shown = await describeSales(sales, store);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);
     const stored = await store.find(read, days, lists);
     const newPlaces = findNewPlaces(shown, stored);
     await nextTurn();
     const verdict = judgeAnswer(answer, shown, stored, today, lookBack !== undefined, newPlaces);
-    tellGone(verdict, stored);
+    tellGone(agency.id, verdict, stored);
     const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
     // Sales can also come weeks late. They are news, unless the site had refused their days.
     hasFoundOlder ||= Array.from(newPlaces).some(place => (
       isOlder(place) && (lookBack || notesAtStart.some(({ what }) => place!.startsWith(what)))));
-    const found = [
-      ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
-      // Who lacks what is stored can also lack what is not.
-      ...(lookBack && verdict.isPartial ? [lookBack] : []),
-      ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
-      ...doubtful.map((what): Lacking => ({ kind: 'lookBack', what })),
-    ];
-    const notes = noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: !hasSales && doubtful.length === 0 });
     // What comes empty costs little, and is read again when the import goes on later.
     const isRead = isFirstImport && !hasChanged && sales.length > 0 && (!lists || lists.includes('sales'));
     // The start of the whole read stands for that of each stretch: a day too many is read again, never one too few.
     const stretch = isRead ? { ...(typeof read === 'string' ? getDays(read) : read), readAt: now.toISOString() } : null;
-    await store.save({ ...verdict, sales, notes, stretch });
+    await store.save({ ...verdict, sales, notes: noteAnswer(notesBefore, answer, verdict, lookBack), stretch });
     if (hasChanged) {
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
@@ -148,10 +127,21 @@ export async function readSales(
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
-  /** Else nobody could tell why a sale is missing. */
-  function tellGone({ gone }: Verdict, stored: readonly StoredSale[]): void {
-    const lines = stored.filter(({ key }) => gone.has(key)).map(({ key, place }) => `${key} of ${place}: ${gone.get(key)}`);
-    if (lines.length > 0) info(`[${agency.id}] ${lines.length} stored sale(s) go:\n  ${lines.join('\n  ')}`);
+  /** The notes after an answer: what is lacking now, and what may be. */
+  function noteAnswer(notesBefore: readonly LackingNote[], answer: SalesAnswer, verdict: Verdict, lookBack?: Lacking): LackingNote[] {
+    const { lists, lacking, doubtful = [], isRefused = false } = answer;
+    // Who looks back doesn't learn which sales have gone: for what else is lacking, that is still to be found out.
+    const isAnswered = (note: LackingNote): boolean => (
+      !isRefused && (!lookBack || note.kind === lookBack.kind) && isOfAnswer(note, answer, today));
+    const found = [
+      ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
+      // Who lacks what is stored can also lack what is not.
+      ...(lookBack && verdict.isPartial ? [lookBack] : []),
+      ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
+      ...doubtful.map((what): Lacking => ({ kind: 'lookBack', what })),
+    ];
+    const isEmpty = !showsSales(answer) && doubtful.length === 0;
+    return noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty });
   }
 
   /** The new sales are already stored, so that a failure here costs none of them. */
@@ -198,6 +188,40 @@ export async function readSales(
     const isEmpty = !parts.some(({ hasSales }) => hasSales);
     store.setNotes(noteLacking(store.getNotes(), note => note.kind === kind && note.what === what, [], today, { isEmpty }));
   }
+}
+
+/** What a reader can ask of the store: what was lacking before, and which sales are there. */
+function createLookups(agencyId: string, store: SalesStore, today: string): Partial<EarningsReadOptions> {
+  const isNotedAs = ({ kind, what }: Lacking, isSo: (note: LackingNote) => boolean): boolean => (
+    store.getNotes().some(note => note.kind === kind && note.what === what && isSo(note)));
+  return {
+    isSpared: lacking => isNotedAs(lacking, note => isSpared(note, today)),
+    wasLacking: lacking => isNotedAs(lacking, note => wasLackingBefore(note, today)),
+    isLongLacking: lacking => isNotedAs(lacking, note => !note.isDoubtful && !isUrgent(note, today)),
+    findStored: transactionId => findEarning(agencyId, { transactionId }),
+    hasStoredSales: days => hasStoredSales(getDatabase(), agencyId, days),
+    getStoredSales: (days, list) => getStoredSales(getDatabase(), agencyId, days, list),
+  };
+}
+
+function showsSales({ sales, asStored = [] }: SalesAnswer): boolean {
+  return sales.length > 0 || asStored.length > 0;
+}
+
+/** A site can show the sales of a whole year at once: the pages stay usable meanwhile. */
+async function describeSales(sales: readonly RawEarningsTransaction[], store: SalesStore): Promise<Sale[]> {
+  const described: Sale[] = [];
+  for (let start = 0; start < sales.length; start += SLICE_SALES) {
+    described.push(...sales.slice(start, start + SLICE_SALES).map(store.describe));
+    await nextTurn();
+  }
+  return described;
+}
+
+/** Else nobody could tell why a sale is missing. */
+function tellGone(agencyId: string, { gone }: Verdict, stored: readonly StoredSale[]): void {
+  const lines = stored.filter(({ key }) => gone.has(key)).map(({ key, place }) => `${key} of ${place}: ${gone.get(key)}`);
+  if (lines.length > 0) info(`[${agencyId}] ${lines.length} stored sale(s) go:\n  ${lines.join('\n  ')}`);
 }
 
 /** Whether anything is asked for again today: all, as the site has never shown a sale, or what is lacking. */
