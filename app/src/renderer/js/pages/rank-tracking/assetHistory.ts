@@ -13,6 +13,8 @@ export function openAssetHistory(details: RankTrackerDetails, item: FoundObserva
   const found = listFound(details).filter(createTest(item));
   const agencies = [...new Set(found.map(({ agencyId }) => agencyId))];
   const series = agencies.map(agencyId => ({ agencyId, observations: found.filter(each => each.agencyId === agencyId) }));
+  // Of a long history, also findings of older runs are held, which don't count.
+  const seenIn = runs.filter(({ id }) => found.some(({ runId }) => runId === id));
   const latest = runs.at(-1);
   const current = latest ? findBest(found.filter(({ runId }) => runId === latest.id)) : null;
   const title = item.title || item.originalFilename || item.assetId || tr('assetShort');
@@ -24,8 +26,7 @@ export function openAssetHistory(details: RankTrackerDetails, item: FoundObserva
   findElement('rank-asset-summary').replaceChildren(
     createTextFact(tr('currentBestRank'), current === null ? tr('notFound') : formatNumber(current)),
     createTextFact(tr('bestRecorded'), formatNumber(findBest(found))),
-    createTextFact(tr('seenInSearches'),
-      `${formatNumber(new Set(found.map(({ runId }) => runId)).size)} / ${formatNumber(runs.length)}`));
+    createTextFact(tr('seenInSearches'), `${formatNumber(seenIn.length)} / ${formatNumber(runs.length)}`));
   drawAgencyLegend('rank-asset-legend', agencies);
   findElement('rank-asset-chart').ariaLabel = tr('assetChartTitle');
   // Only in an open dialog do its texts have a size, by which labels are kept apart.

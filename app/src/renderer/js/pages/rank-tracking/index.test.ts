@@ -45,8 +45,8 @@ function see(runId: string, agencyId: SearchedAgencyId, assetId: string, rank: n
 
 const DETAILS: Record<string, RankTrackerDetails> = {
   herons: { tracker: HERONS, runs: RUNS, observations: [
-    see('1', 'adobe', 'a', 40), see('2', 'adobe', 'a', 30), see('2', 'adobe', 'b', 250), see('2', 'pond5', 'c', 3),
-    see('4', 'adobe', 'a', 12), see('4', 'adobe', 'd', 112),
+    see('0', 'adobe', 'a', 50), see('1', 'adobe', 'a', 40), see('2', 'adobe', 'a', 30), see('2', 'adobe', 'b', 250),
+    see('2', 'pond5', 'c', 3), see('4', 'adobe', 'a', 12), see('4', 'adobe', 'd', 112),
   ] },
   owl: { tracker: OWL, runs: RUNS, observations: [
     see('2', 'adobe', 'owl', 7), see('4', 'adobe', 'owl', 9), see('4', 'getty', 'owl', null),
