@@ -21,7 +21,8 @@ function applyKeywordRule(
   threshold: number,
 ): string {
   const key = `keyword_visibility_alert:${trackerId}:${agencyId}`;
-  const decline = maximum > 0 ? ((maximum - latest) / maximum) * 100 : 0;
+  // Divided last: a share of 0.58 times 100 is a bit less than 58.
+  const decline = maximum > 0 ? ((maximum - latest) * 100) / maximum : 0;
   const active = decline >= threshold;
   const known = toRecord(store.getState(key));
   const reason = `${agencyId} shows ${latest} items of at most ${maximum}`;

@@ -467,6 +467,9 @@ test('a search that shows fewer items than it once did tells it once, until they
     [`beach at Getty / iStock is down ${percent}%: ${count} assets versus its maximum of 10.`]);
   assert.deepEqual([await run(10), await run(8), await run(0, 14)], [[], [], []]);
   assert.deepEqual([await run(4), await run(4), await run(9), await run(3)], [told(60, 4), [], [], told(70, 3)]);
+  service.saveSettings({ keywordVisibility: { enabled: true, declinePercentage: 58 } });
+  await run(50);
+  assert.equal((await run(21)).length, 1, 'exactly so many percent are enough');
 });
 
 test('each number of points by which the health has fallen is told once for the half-year', async () => {
