@@ -34,19 +34,24 @@ function renderGoal(goal: DashboardGoalCard | undefined): void {
 
 function createGoal(goal: DashboardGoalCard): HTMLElement[] {
   const texts = goal.mode === 'uploads' ? describeUploadPlan(goal) : describeOutcome(goal);
-  const missed = Math.max(goal.completedPlanMonths - goal.metPlanMonths, 0);
-  const months = ([['met', goal.metPlanMonths], ['missed', missed]] as const)
-    .map(([key, count]) => keepTogether(`${plain(count)} ${t(`goals.${keyFor(key, count)}`)}`));
   return [
     createElement('div', { className: 'dashboard-goal-progress' },
       createRing(goal, texts.ringTitle),
       createElement('dl', {},
         createFact(texts.targetLabel, createElement('strong', {}, texts.target)),
-        createFact(t('goals.completedPlanMonths'), joinParts(months)))),
+        createFact(t('goals.completedPlanMonths'), writePlanMonths(goal)))),
     createElement('dl', { className: 'dashboard-goal-pace' }, createFact(t('dashboard.month'), createPaceBadge(goal))),
     createElement('div', { className: 'dashboard-goal-details' },
       ...texts.details.map(({ text, title }) => createElement('p', { title }, text))),
   ];
+}
+
+function writePlanMonths({ completedPlanMonths, metPlanMonths, paceTarget }: DashboardGoalCard): string {
+  // Months are met or missed by their uploads: without a pace, those that have reached the target would pass for missed.
+  if (paceTarget === 0) return plain(completedPlanMonths);
+  const missed = Math.max(completedPlanMonths - metPlanMonths, 0);
+  return joinParts(([['met', metPlanMonths], ['missed', missed]] as const)
+    .map(([key, count]) => keepTogether(`${plain(count)} ${t(`goals.${keyFor(key, count)}`)}`)));
 }
 
 function describeUploadPlan({ actual, mainTarget, additionalMonthlyEarnings }: DashboardGoalCard): GoalTexts {

@@ -288,7 +288,7 @@ test('the chosen goal shows its progress, target and pace', async () => {
   };
   const outcome: DashboardGoalCard = {
     ...plan, name: ' ', mode: 'outcome', actual: 12.5, mainTarget: 250, progressPercent: null, averageMonthlyMetric: 20,
-    paceTarget: 0, paceOnTrack: null, completedPlanMonths: 1, metPlanMonths: 2,
+    paceTarget: 0, paceOnTrack: null, completedPlanMonths: 2, metPlanMonths: 0,
   };
   const goals = [plan];
   const { page, readTexts } = await openDashboard({ getDashboardGoals: () => goals });
@@ -304,7 +304,7 @@ test('the chosen goal shows its progress, target and pace', async () => {
   await showNext(outcome);
   await page.getByRole('heading', { name: 'Goals', exact: true }).and(page.locator('#dashboard-goal-title')).waitFor();
   assert.deepEqual(await readTexts('#dashboard-goal-content'), [
-    '— Monthly earnings target $250/mo Completed plan months 2 Met · 0 Missed This month No monthly upload pace '
+    '— Monthly earnings target $250/mo Completed plan months 2 This month No monthly upload pace '
     + 'Last mo: $12.5 Avg mo: $20/mo',
   ]);
   await showNext({ ...outcome, name: 'Sales', metric: 'downloads', actual: 30, mainTarget: 40, progressPercent: 75 });
