@@ -213,11 +213,15 @@ test('a collection is changed with what is stored of it, and deleted after a que
   await page.locator('[name=description]').fill('Cliffs');
   await page.locator('#collection-back').click();
   await page.locator('#collection-review').click();
+  // The year 26, as a date with two digits for the year is understood.
+  await page.locator('[name=shootDate]').fill('0026-01-05');
+  await page.locator('#collection-save').click();
+  await page.locator('[name=shootDate]:focus:invalid').fill('2026-01-06');
   await page.locator('#collection-save').click();
   await page.locator('#collection-modal').waitFor({ state: 'hidden' });
   const { name, description, shootDate, assetKeys, fieldCosts } = readInput('updateCollectionProject');
   assert.deepEqual([name, description, shootDate, assetKeys.length, fieldCosts],
-    ['<i>Coast</i>', 'Cliffs', '2026-01-05', 4, 500]);
+    ['<i>Coast</i>', 'Cliffs', '2026-01-06', 4, 500]);
 
   await page.locator('#collection-delete').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete collection' }).click();
