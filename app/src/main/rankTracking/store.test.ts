@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 
+import { DAY_MS } from '../../shared/calendar.ts';
 import type { RankObservation, TrackerSettings } from '../../shared/rankTracking.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
@@ -113,6 +114,31 @@ test('a schedule makes a tracker due, and each run moves it on', () => {
   ranks.finishRun(runId, tracker, {});
   assert.equal(ranks.getTracker(id)!.nextRunAt, local('2026-03-12T08:00'));
   assert.deepEqual(ranks.getOverview().summary, { active: 1, scheduled: 1, nextRunAt: local('2026-03-12T08:00') });
+});
+
+test('after the clock was a year ahead, a search goes on by its last run before that', () => {
+  const start = time;
+  const runAt = (id: string, days: number) => {
+    time = start + days * DAY_MS;
+    const { runId, tracker } = ranks.startRun(id, 'scheduled');
+    ranks.finishRun(runId, tracker, {});
+  };
+  const { id } = ranks.createTracker(keyword);
+  ranks.updateSchedule(id, { frequency: 'weekly', time: '08:00' });
+  runAt(id, 7);
+  runAt(id, 365);
+  time = start + 8 * DAY_MS;
+  const { id: later } = ranks.createTracker(keyword);
+  ranks.updateSchedule(later, { frequency: 'daily', time: '08:00' });
+  const next = new Date('2026-03-19T08:00').toISOString();
+  assert.equal(ranks.getTracker(id)!.nextRunAt, next);
+  assert.deepEqual([ranks.dueTrackers().length, ranks.dueTrackers(next).map(tracker => tracker.id)], [0, [later, id]]);
+  runAt(id, 14);
+  runAt(later, 14);
+  // Now the clock is behind: neither the search that had just run nor the one that did not exist is due.
+  time = start + 7.5 * DAY_MS;
+  assert.deepEqual(ranks.dueTrackers(), []);
+  time = start;
 });
 
 test('a run keeps what it saw, and the tracker how it ended', () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 
+import { DAY_MS } from '../../shared/calendar.ts';
 import type {
   RankTracker, RankTrackerDetails, RankTrackingOverview, RunStatus, RunTrigger, ScheduleFrequency, ScheduleSettings,
   SearchedAgencyId, TrackerOptions, TrackerSettings, TrackerType,
@@ -39,6 +40,8 @@ interface Preview {
 }
 
 const MINUTE_MS = 60_000;
+/** A search can be put off, and a month from 31 January ends later than one from 1 February. */
+const LONGEST_DELAY_MS = 3 * DAY_MS;
 
 const INSERT_TRACKER = `
   INSERT INTO rank_trackers (
@@ -50,10 +53,6 @@ const INSERT_AGENCY = 'INSERT INTO rank_tracker_agencies (tracker_id, agency_id)
 const SELECT_AGENCIES = 'SELECT agency_id FROM rank_tracker_agencies WHERE tracker_id = ? ORDER BY agency_id';
 const SELECT_TRACKER = 'SELECT * FROM rank_trackers WHERE id = ?';
 const SELECT_TRACKERS = 'SELECT * FROM rank_trackers ORDER BY created_at, rowid';
-const SELECT_DUE = `
-  SELECT * FROM rank_trackers
-  WHERE enabled = 1 AND schedule_frequency <> 'manual' AND next_run_at <= ?
-  ORDER BY next_run_at, rowid`;
 const UPDATE_SCHEDULE = `
   UPDATE rank_trackers
   SET schedule_frequency = @frequency, schedule_time = @time, next_run_at = @nextRunAt, updated_at = @now
@@ -108,7 +107,7 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
       sortOrder: row.sort_order,
       scheduleFrequency: row.schedule_frequency,
       scheduleTime: row.schedule_time,
-      nextRunAt: row.next_run_at,
+      nextRunAt: findNextRun(row),
       enabled: row.enabled === 1,
       createdAt: row.created_at,
       updatedAt: row.updated_at,
@@ -118,6 +117,21 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
       agencies,
       asset: row.type === 'asset' ? resolveAsset(row.asset_query, agencies) : null,
     };
+  }
+
+  /**
+   * What lies further ahead than its schedule asks for was planned while the computer's clock was ahead. Then the last run before
+   * now counts instead, so that a clock that is behind starts nothing that was not due at that time.
+   */
+  function findNextRun(
+    { id, schedule_frequency: frequency, schedule_time: timeOfDay, next_run_at: planned, created_at: createdAt }: TrackerRow,
+  ): string | null {
+    const planAfter = (day: Date): string | null => nextRun(frequency, timeOfDay, day, day);
+    const latest = planAfter(new Date(now() + LONGEST_DELAY_MS));
+    if (!planned || !latest || planned <= latest) return planned;
+    const lastDay = runs.list(id).findLast(({ startedAt }) => startedAt <= getTime())?.startedAt ?? createdAt;
+    // Of a tracker that is still to come, nobody knows which clock is wrong. A run by hand or a saved schedule plans it anew.
+    return lastDay <= getTime() ? planAfter(new Date(lastDay)) : planned;
   }
 
   /** Each tracker has its item's picture, or that of what it found last. */
@@ -161,7 +175,9 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
   }
 
   function dueTrackers(time = getTime()): RankTracker[] {
-    return db.prepare<[string], TrackerRow>(SELECT_DUE).all(time).map(toTracker);
+    return listTrackers()
+      .filter(({ enabled, nextRunAt }) => enabled && nextRunAt !== null && nextRunAt <= time)
+      .sort((a, b) => a.nextRunAt!.localeCompare(b.nextRunAt!));
   }
 
   function deferTracker(id: string, delayMs = 30 * MINUTE_MS): RankTracker | null {
