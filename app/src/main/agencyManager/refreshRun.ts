@@ -21,7 +21,7 @@ import { scanOnlineItems } from './onlineScan.ts';
 import { checkPortfolio, isCheckDue } from './portfolioCheck.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
-import { checkSales } from './salesCheck.ts';
+import { checkSales, splitLooksBack } from './salesCheck.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
@@ -139,6 +139,7 @@ async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
   });
 
   const store = createSalesStore(getDatabase(), agencyId);
+  splitLooksBack(store, agencyId, run.today);
   const sales = await readSales(run, store, { accountSummary });
   const { earnings, isHistory } = sales;
 

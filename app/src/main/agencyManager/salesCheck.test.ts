@@ -6,7 +6,8 @@ import { getAgency } from '../agencies/agencies.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
-import { checkSales, compareCounts } from './salesCheck.ts';
+import { noteLacking } from '../scraper/lacking.ts';
+import { checkSales, compareCounts, splitLooksBack } from './salesCheck.ts';
 
 const db = openTestDatabase();
 
@@ -79,4 +80,22 @@ test('Shutterstock is asked for each month since the first sale whose day can be
   const { check } = startChecks('shutterstock');
   await storeRecords('shutterstock', { sales: [...createSales(1, '2025-12-01'), ...createSales(1, '0000-00-00')] });
   assert.deepEqual(await check('2026-02-05', '9'), ['2025-12', '2026-01', '2026-02']);
+});
+
+test('a large account is looked back at month by month, and each month is asked for once', async () => {
+  const { store } = startChecks('adobe');
+  const year = { kind: 'lookBack', what: '2026', tries: 1, askedOn: '2026-02-20', isDoubtful: true } as const;
+  const refused = { ...year, kind: 'sales', isDoubtful: false } as const;
+  store.setNotes([year, refused]);
+  const split = () => {
+    splitLooksBack(store, 'adobe', '2026-03-05');
+    return store.getNotes().map(({ kind, what }) => `${kind} ${what}`).sort();
+  };
+  await storeRecords('adobe', { sales: createSales(5000, '2026-01-01') });
+  assert.deepEqual(split(), ['lookBack 2026', 'sales 2026']);
+  await storeRecords('adobe', { sales: createSales(1, '2026-01-02') });
+  assert.deepEqual(split(), ['lookBack 2026-01', 'lookBack 2026-02', 'lookBack 2026-03', 'sales 2026']);
+  // The site may always count more than it lists.
+  const again = noteLacking(store.getNotes(), () => false, [{ kind: 'lookBack', what: '2026-02' }], '2026-03-05');
+  assert.deepEqual(again.map(({ what }) => what).sort(), ['2026', '2026-01', '2026-03']);
 });

@@ -12,8 +12,9 @@ import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { takeInSlices } from '../database/assetDb/slices.ts';
 import { IS_DOWNLOAD } from '../database/saleKinds.ts';
-import type { AccountSummary } from '../database/records.ts';
-import { countDaysBetween, noteLacking } from '../scraper/lacking.ts';
+import type { AccountSummary, DateRange } from '../database/records.ts';
+import { countDaysBetween, MOST_LOOKS_BACK, noteLacking } from '../scraper/lacking.ts';
+import { getDays } from '../scraper/sales/answers.ts';
 import { findUnreadMonths, findUnreadYears } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
 
@@ -45,6 +46,8 @@ const MOST_MISSING_SHARE = 0.01;
 const COUNTED_BY_FILE: readonly AgencyId[] = ['depositphotos', 'dreamstime'];
 /** Where the years are asked for month by month, one of them would take too long. */
 const READ_BY_MONTH: readonly AgencyId[] = ['shutterstock'];
+/** So it can for an account with more stored sales than this. */
+const MOST_SALES_BY_YEAR = 5000;
 
 const SELECT_FILES = `
   SELECT id, raw_json ->> 'downloads' AS counted, last_seen_at AS savedAt FROM assets
@@ -53,6 +56,7 @@ const SELECT_FILES = `
 const SELECT_DOWNLOADS = `
   SELECT asset_row_id, sale_date FROM earnings
   WHERE +agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @endDate AND ${IS_DOWNLOAD}`;
+const SELECT_BEYOND = 'SELECT 1 FROM earnings WHERE agency_id = ? LIMIT 1 OFFSET ?';
 const SELECT_FIRST_SALE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ? AND sale_date >= ?';
 
 /** To be called when the sales are normalised. */
@@ -132,11 +136,29 @@ async function listHistory(db: Database, agencyId: AgencyId, today: string): Pro
   const [startDate] = [getFirstSale(db, agencyId) ?? today, firstUpload].sort() as [string, string];
   const span = { startDate, endDate: today };
   return READ_BY_MONTH.includes(agencyId)
-    ? findUnreadMonths(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY-MM'.length))
+    ? listMonths(span, today)
     : findUnreadYears(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY'.length));
+}
+
+function listMonths({ startDate, endDate }: DateRange, today: string): string[] {
+  return findUnreadMonths({ startDate, endDate: endDate < today ? endDate : today }, [])
+    .map(month => month.startDate.slice(0, 'YYYY-MM'.length));
 }
 
 /** A week later, the site is asked once more for these years or months, in silence. */
 export function noteLooksBack(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, periods: readonly string[], today: string): void {
   store.setNotes(noteLacking(store.getNotes(), () => false, periods.map(what => ({ kind: 'lookBack', what })), today));
+}
+
+/**
+ * To be called before the sales are read. Of a large account, a year takes far longer than an update has for what it asks in silence,
+ * whoever has noted it. So its months are asked for, each only once: there may be time for a single one in an update.
+ */
+export function splitLooksBack(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, agencyId: AgencyId, today: string): void {
+  const notes = store.getNotes();
+  const years = new Set(notes.filter(({ kind, what }) => kind === 'lookBack' && what.length === 'YYYY'.length));
+  if (years.size === 0 || !getDatabase().prepare(SELECT_BEYOND).get(agencyId, MOST_SALES_BY_YEAR)) return;
+  store.setNotes(notes.flatMap(note => (years.has(note)
+    ? listMonths(getDays(note.what), today).map(what => ({ ...note, what, tries: MOST_LOOKS_BACK }))
+    : note)));
 }

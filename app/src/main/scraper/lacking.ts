@@ -8,7 +8,7 @@ import type { Lacking, LackingNote } from '../database/records.ts';
 const TOLD_DAYS = 3;
 const DAYS_BETWEEN = 7;
 /** A site can be unable to show its oldest years, or any keywords: it is asked so many times for what it need not have. */
-const MOST_LOOKS_BACK = 8;
+export const MOST_LOOKS_BACK = 8;
 export const DAYS_OF_LOOKS_BACK = MOST_LOOKS_BACK * DAYS_BETWEEN;
 
 /** How long one update may ask again for what is lacking, and how long for what it asks in silence. */
