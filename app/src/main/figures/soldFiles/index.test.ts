@@ -211,6 +211,18 @@ test('what was paid for a file is found by the name of that file only', async ()
   }
 });
 
+test('a file whose agency has not told its name yet is found by the name that is shown', async () => {
+  await storeRecords('depositphotos', {
+    items: [{ id: 620, title: 'Lighthouse' }, { id: 621, title: 'Harbour' }],
+    sales: ['Coast.jpg', undefined].map((file_name, index) => (
+      { saleDate: '2024-04-20', sourceAssetId: String(620 + index), file_name, netEarned: 1, currencyCode: 'USD' })),
+  });
+  for (const title of ['Lighthouse', 'Harbour']) {
+    const [item] = getSalesAssets({ period: 'all', search: title }).items;
+    assert.deepEqual(pick({ period: 'all', search: item!.originalFilename }, 'title'), [[title]], item!.originalFilename);
+  }
+});
+
 test('pages go on until the last sale', () => {
   const all = getSalesAssets({ period: 'all', search: 'trend', pageSize: 100 });
   const pages = [1, 2, 3, 9].map(page => getSalesAssets({ period: 'all', search: 'trend', pageSize: 60, page }));
