@@ -82,7 +82,7 @@ test('Shutterstock is asked for each month since the first sale whose day can be
   assert.deepEqual(await check('2026-02-05', '9'), ['2025-12', '2026-01', '2026-02']);
 });
 
-test('a large account is looked back at month by month, and each month is asked for once', async () => {
+test('a year with very many sales is looked back at month by month, and each month is asked for once', async () => {
   const { store } = startChecks('adobe');
   const year = { kind: 'lookBack', what: '2026', tries: 1, askedOn: '2026-02-20', isDoubtful: true } as const;
   const refused = { ...year, kind: 'sales', isDoubtful: false } as const;
@@ -91,7 +91,7 @@ test('a large account is looked back at month by month, and each month is asked 
     splitLooksBack(store, 'adobe', '2026-03-05');
     return store.getNotes().map(({ kind, what }) => `${kind} ${what}`).sort();
   };
-  await storeRecords('adobe', { sales: createSales(5000, '2026-01-01') });
+  await storeRecords('adobe', { sales: [...createSales(1, '2025-12-31'), ...createSales(10_000, '2026-01-01')] });
   assert.deepEqual(split(), ['lookBack 2026', 'sales 2026']);
   await storeRecords('adobe', { sales: createSales(1, '2026-01-02') });
   assert.deepEqual(split(), ['lookBack 2026-01', 'lookBack 2026-02', 'lookBack 2026-03', 'sales 2026']);

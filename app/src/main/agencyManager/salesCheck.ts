@@ -46,8 +46,8 @@ const MOST_MISSING_SHARE = 0.01;
 const COUNTED_BY_FILE: readonly AgencyId[] = ['depositphotos', 'dreamstime'];
 /** Where the years are asked for month by month, one of them would take too long. */
 const READ_BY_MONTH: readonly AgencyId[] = ['shutterstock'];
-/** So it can for an account with more stored sales than this. */
-const MOST_SALES_BY_YEAR = 5000;
+/** So would one with more sales than this. */
+const MOST_SALES_OF_YEAR = 10_000;
 
 const SELECT_FILES = `
   SELECT id, raw_json ->> 'downloads' AS counted, last_seen_at AS savedAt FROM assets
@@ -56,7 +56,9 @@ const SELECT_FILES = `
 const SELECT_DOWNLOADS = `
   SELECT asset_row_id, sale_date FROM earnings
   WHERE +agency_id = @agencyId AND sale_date >= @startDate AND sale_date < @endDate AND ${IS_DOWNLOAD}`;
-const SELECT_BEYOND = 'SELECT 1 FROM earnings WHERE agency_id = ? LIMIT 1 OFFSET ?';
+const SELECT_BEYOND = `
+  SELECT 1 FROM earnings WHERE agency_id = @agencyId AND sale_date >= @startDate AND sale_date <= @endDate
+  LIMIT 1 OFFSET ${MOST_SALES_OF_YEAR}`;
 const SELECT_FIRST_SALE = 'SELECT MIN(sale_date) FROM earnings WHERE agency_id = ? AND sale_date >= ?';
 
 /** To be called when the sales are normalised. */
@@ -151,14 +153,16 @@ export function noteLooksBack(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, 
 }
 
 /**
- * To be called before the sales are read. Of a large account, a year takes far longer than an update has for what it asks in silence,
+ * To be called before the sales are read. A year with very many sales takes far longer than an update has for what it asks in silence,
  * whoever has noted it. So its months are asked for, each only once: there may be time for a single one in an update.
  */
 export function splitLooksBack(store: Pick<SalesStore, 'getNotes' | 'setNotes'>, agencyId: AgencyId, today: string): void {
   const notes = store.getNotes();
-  const years = new Set(notes.filter(({ kind, what }) => kind === 'lookBack' && what.length === 'YYYY'.length));
-  if (years.size === 0 || !getDatabase().prepare(SELECT_BEYOND).get(agencyId, MOST_SALES_BY_YEAR)) return;
-  store.setNotes(notes.flatMap(note => (years.has(note)
+  const select = getDatabase().prepare(SELECT_BEYOND);
+  const long = new Set(notes.filter(({ kind, what }) => (
+    kind === 'lookBack' && what.length === 'YYYY'.length && select.get({ agencyId, ...getDays(what) }))));
+  if (long.size === 0) return;
+  store.setNotes(notes.flatMap(note => (long.has(note)
     ? listMonths(getDays(note.what), today).map(what => ({ ...note, what, tries: MOST_LOOKS_BACK }))
     : note)));
 }
