@@ -1,6 +1,7 @@
 import { groupBy } from '../../common/groupBy.ts';
 import type { LackingNote, Sale, StoredSale, Verdict } from '../../database/records.ts';
 import { countDaysBetween, DAYS_OF_LOOKS_BACK, wasLackingBefore } from '../lacking.ts';
+import { isSame, judgeAbsence, type View } from './absence.ts';
 import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts';
 
 /**
@@ -36,48 +37,36 @@ export function judgeAnswer(
   const absent = stored.filter(sale => !shownKeys.has(sale.key) && isAnswered(sale));
   if (absent.length === 0) return verdict;
 
-  const isWhole = createWholeCheck(answer, today);
+  const getView = createViewCheck(answer, today);
   const isOffered = ({ statement }: Sale): boolean => answer.contracts?.some(contract => statement?.endsWith(` ${contract}`)) ?? true;
-  const successors = findSuccessors(answer, absent, shown, stored, isWhole);
-  const withoutSuccessor: StoredSale[] = [];
+  const successors = findSuccessors(answer, absent, shown, stored, getView);
+  const missing: StoredSale[] = [];
   for (const sale of absent) {
-    const successor = successors.get(sale);
-    // Then only its name is another.
-    if (successor && isSame(sale, successor)) verdict.gone.set(sale.key, REPLACED);
-    else if (isWhole(sale.place)) {
-      // Where a site tells no more than the day of a sale, one that lacked its file is any new one.
-      const hasItsFile = !sale.file && sale.identity === null && newPlaces.has(sale.place);
-      if (successor || hasItsFile) letGo(sale, REPLACED);
-      else if (sale.isOutOfOrder) continue;
-      else if (!isOffered(sale)) verdict.missing.set(sale.key, null);
-      else if (looksBack && !newPlaces.has(sale.place)) verdict.isPartial = true;
-      else withoutSuccessor.push(sale);
-    } else if (answer.edges === 'first' && typeof answer.read !== 'string' && sale.place! <= answer.read.startDate) {
-      // Where a list ends, no later answer tells more.
-      if (successor) letGo(sale, REPLACED);
-      else if (sale.missingSince) verdict.missing.set(sale.key, null);
-    } else if (successor && !sale.missingSince) {
-      // It may stand in the part that isn't shown. Later answers leave its day out: it is asked for by itself.
-      verdict.missing.set(sale.key, today);
-    }
+    const fate = judgeAbsence(sale, {
+      view: getView(sale.place), successor: successors.get(sale), hasNewSales: newPlaces.has(sale.place),
+      isOffered: isOffered(sale), looksBack,
+    });
+    if (fate === 'renamed') verdict.gone.set(sale.key, REPLACED);
+    else if (fate === 'replaced') letGo(sale, REPLACED);
+    else if (fate === 'missing') missing.push(sale);
+    // Later answers leave its day out: it is asked for by itself.
+    else if (fate === 'hidden') verdict.missing.set(sale.key, today);
+    else if (fate === 'dropped') verdict.missing.set(sale.key, null);
+    else if (fate === 'unproven') verdict.isPartial = true;
   }
 
-  // The site counts as many more than it lists: they can be any of the absent ones.
-  for (const sale of withoutSuccessor.splice(0, answer.unlisted ?? 0)) {
+  // The site counts as many more than it lists: they can be any of the missing ones.
+  for (const sale of missing.splice(0, answer.unlisted ?? 0)) {
     verdict.missing.set(sale.key, null);
     // What it hasn't listed for weeks, it may only count from now on.
     if (countDaysBetween(sale.lastSeenAt.slice(0, 'YYYY-MM-DD'.length), today) <= DAYS_OF_LOOKS_BACK) doubt(sale);
   }
-  if (withoutSuccessor.length === 0) return verdict;
-  const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
-  const [presentCounts, absentCounts] = [present, withoutSuccessor].map(countStatements) as [StatementCounts, StatementCounts];
-  for (const sale of withoutSuccessor) {
-    const { key, missingSince, statement } = sale;
-    const [presentCount, absentCount] = [presentCounts.get(statement) ?? 0, absentCounts.get(statement)!];
-    const mostGone = presentCount && Math.max(1, MOST_GONE * (presentCount + absentCount));
-    const daysUntilGone = absentCount > mostGone ? DAYS_WITHOUT_SALES : 1;
+  if (missing.length === 0) return verdict;
+  const countDaysUntilGone = createPatience(missing, [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))]);
+  for (const sale of missing) {
+    const { key, missingSince } = sale;
     if (!missingSince) verdict.missing.set(key, today);
-    else if (countDaysBetween(missingSince, today) >= daysUntilGone) letGo(sale, `missing since ${missingSince}`);
+    else if (countDaysBetween(missingSince, today) >= countDaysUntilGone(sale)) letGo(sale, `missing since ${missingSince}`);
   }
   return verdict;
 
@@ -96,6 +85,16 @@ export function judgeAnswer(
 export function findNewPlaces(shown: readonly Sale[], stored: readonly StoredSale[]): Set<string | null> {
   const known = new Set(stored.map(({ key }) => key));
   return new Set(shown.filter(({ key }) => !known.has(key)).map(({ place }) => place));
+}
+
+/** How many days a sale has to be missing until it has gone. */
+function createPatience(missing: readonly Sale[], present: readonly Sale[]): (sale: Sale) => number {
+  const [missingCounts, presentCounts] = [missing, present].map(countStatements) as [StatementCounts, StatementCounts];
+  return ({ statement }) => {
+    const [missingCount, presentCount] = [missingCounts.get(statement)!, presentCounts.get(statement) ?? 0];
+    const mostGone = presentCount && Math.max(1, MOST_GONE * (presentCount + missingCount));
+    return missingCount > mostGone ? DAYS_WITHOUT_SALES : 1;
+  };
 }
 
 function countStatements(sales: readonly Sale[]): StatementCounts {
@@ -123,11 +122,13 @@ function createAnswerCheck({ read, lacking, asStored = [] }: SalesAnswer): (sale
     (files.has(undefined) || files.has(file)) && (typeof read === 'string' || isWithin(place, days))));
 }
 
-/** Whether the answer has shown all sales of a place, and not only some of a day at its edge. */
-function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: string | null) => boolean {
-  if (typeof read === 'string') return place => place === read;
+function createViewCheck({ read, edges }: SalesAnswer, today: string): (place: string | null) => View {
+  if (typeof read === 'string') return place => (place === read ? 'whole' : 'part');
   const whole = getWholeDays({ read, edges }, today);
-  return place => isWithin(place!, whole);
+  return place => {
+    if (isWithin(place!, whole)) return 'whole';
+    return edges === 'first' && place! <= read.startDate ? 'end' : 'part';
+  };
 }
 
 /**
@@ -136,7 +137,7 @@ function createWholeCheck({ read, edges }: SalesAnswer, today: string): (place: 
  */
 function findSuccessors(
   { edges }: SalesAnswer, absent: readonly StoredSale[], shown: readonly Sale[], stored: readonly StoredSale[],
-  isWhole: (place: string | null) => boolean,
+  getView: (place: string | null) => View,
 ): Map<StoredSale, Sale> {
   // Few sales are absent, and a year can have a hundred thousand others.
   const targets = new Set(absent.flatMap(sale => [sale.identity, nameTarget(sale)]));
@@ -150,7 +151,7 @@ function findSuccessors(
     // Each month can have one of the same amount. But who travels sees a payment on the day before or after.
     if (sale.place !== other.place && countDaysBetween(sale.place!, other.place!) > 1) return false;
     // Where the list ends, it can be cut off, while the other one has already taken the place of a third.
-    return isWhole(sale.place) ? isNew : edges === 'first' && isSame(sale, other) && !firstSeen.has(other.key);
+    return getView(sale.place) === 'whole' ? isNew : edges === 'first' && isSame(sale, other) && !firstSeen.has(other.key);
   };
   const successors = new Map<StoredSale, Sale>();
   const taken = new Set<Sale>();
@@ -166,10 +167,6 @@ function findSuccessors(
     }
   }
   return successors;
-}
-
-function isSame(sale: Sale, other: Sale): boolean {
-  return sale.identity !== null && sale.identity === other.identity;
 }
 
 /** What stands out of order is corrected where it stands. A read that has not reached it shows only others. */
