@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { areTabsOf, buildProductSales, getTableSettledMs, isStored, parseProductTab } from './dayTables.ts';
+import { areTabsOf, buildProductSales, getTableSettledMs, isStored, judgeMissing, parseProductTab } from './dayTables.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow } from './tables.ts';
@@ -50,6 +50,20 @@ for (const [situation, changes, settledMs] of [
 ] as const) {
   test(`a product's table is complete with ${situation} after ${settledMs} ms`, () => {
     assert.equal(getTableSettledMs({ ...TABLE, ...changes, rows: [...changes.rows ?? TABLE.rows] }, 0.6), settledMs);
+  });
+}
+
+for (const [missing, what, count, changes] of [
+  ['none', 'the table and the store have them all', 0, { mayBeGone: true, mayDiffer: true }],
+  ['surplus', 'more are stored', -1, { mayBeGone: true, mayDiffer: true }],
+  ['gone', 'as many are stored without a file', 2, { storedWithoutFile: 2 }],
+  ['gone', 'they were lacking on another day', 2, { mayBeGone: true, mayDiffer: true }],
+  ['coming', 'the day still gets sales', 2, { storedWithoutFile: 1, mayDiffer: true }],
+  ['unknown', 'fewer are stored without a file', 2, { storedWithoutFile: 1 }],
+  ['unknown', 'they can stand in a row that can\'t be read', 2, { storedWithoutFile: 2, mayBeGone: true, isReadable: false }],
+] as const) {
+  test(`the downloads that a tab announces beyond its items are ${missing} when ${what}`, () => {
+    assert.equal(judgeMissing(count, { storedWithoutFile: 0, isReadable: true, mayBeGone: false, mayDiffer: false, ...changes }), missing);
   });
 }
 

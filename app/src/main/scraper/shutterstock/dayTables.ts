@@ -15,6 +15,25 @@ export interface ProductTab {
   product: ProductType | null;
 }
 
+/** What is known of a product's day before its table is read. */
+interface ProductDay {
+  saleDate: string;
+  product: ProductType;
+  stored: readonly StoredSales[];
+  /** As the month's table has it. */
+  amount: number;
+  /** The downloads that the tab announces. */
+  count: number;
+  /** The day still gets sales. */
+  isFresh: boolean;
+  /** The month's table counts more downloads than the tabs. */
+  isShort: boolean;
+  /** What the table lacks can still be to come. */
+  mayDiffer: boolean;
+  /** What the table lacks are the sales of files that are gone. */
+  mayBeGone: boolean;
+}
+
 /** What a product has brought on a day. */
 export interface ProductSales {
   label: string;
@@ -81,56 +100,75 @@ export function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTa
 
 /** How long the table must stay as it is to be complete: what agrees with the month's table is. */
 export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount: number): number {
-  const { items } = addUpItems(rows.flatMap(createProductRow));
-  const downloads = items.reduce((sum, item) => sum + item.downloads, 0);
+  const { items, downloads } = addUpRows(rows);
   if (downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0) return 0;
   return hasNextPage ? PAGE_SETTLED_MS : rows.length > 0 ? OTHER_ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS;
 }
 
-export function buildProductSales(
-  rows: readonly TableRow[],
-  day: {
-    stored: readonly StoredSales[]; saleDate: string; product: ProductType; amount: number; count: number; mayDiffer: boolean;
-    /** The day still gets sales. */
-    isFresh: boolean;
-    /** The month's table counts more downloads than the tabs. */
-    isShort: boolean;
-    /** What the table lacks are the sales of files that are gone. */
-    mayBeGone: boolean;
-  },
-): ProductSales {
-  const { saleDate, product, amount, count, mayDiffer, isFresh, isShort, mayBeGone, stored } = day;
+export function buildProductSales(rows: readonly TableRow[], day: ProductDay): ProductSales {
+  const { saleDate, product, amount, count, stored, mayBeGone } = day;
   const { label, key } = product;
-  const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
-  const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
-  const unlisted = Math.max(0, count - sales.length);
   const storedSales = stored.filter(({ license }) => license === key);
+  const listed = addUpRows(rows);
+  const unlisted = Math.max(0, count - listed.downloads);
   // What is stored still counts when its file is gone.
   const kept = addUpStored(unlisted === 0 ? [] : storedSales.filter(({ file }) => (
-    file && !items.some(({ row }) => row.sourceAssetId === file))));
-  const missing = unlisted - kept.count;
+    file && !listed.items.some(({ row }) => row.sourceAssetId === file))));
+  const missingCount = unlisted - kept.count;
+  const storedWithoutFile = addUpStored(storedSales.filter(({ file }) => !file)).count;
+  const missing = judgeMissing(missingCount, { ...day, storedWithoutFile, isReadable: !listed.unreadable });
+
   const listedAmount = amount - kept.earnings;
+  const { items } = missing !== 'gone' ? listed
+    : addUpRows([...rows, createRowWithoutFile(missingCount, Math.max(0, getDifference(listed.items, listedAmount)))]);
+  const sales = items.flatMap(item => createAssetSaleTransactions(item, saleDate, product));
   const difference = getDifference(items, listedAmount);
-  // Those without a file are made anew: what they have brought can be another amount now.
-  const areKnown = missing <= addUpStored(storedSales.filter(({ file }) => !file)).count;
-  if (missing > 0 && (mayBeGone || areKnown) && !unreadable) {
-    return buildProductSales([...rows, createRowWithoutFile(missing, Math.max(0, difference))], day);
-  }
-  // A missing sale must not pass for rounding: the day would never be opened again.
-  const mostRounded = missing > 0 || (isShort && isFresh) ? 0
-    : Math.max(LEAST_ROUNDED_CENTS, isShort ? 0 : items.length * ROUNDED_CENTS_OF_ITEM);
   // Where the items are as they were, the month's table has a correction that theirs still lacks.
   const before = addUpStored(storedSales);
   const isAhead = !mayBeGone && getDifference(items, before.listed) === 0
     && Math.abs(toCents(amount) - toCents(before.earnings)) > LEAST_ROUNDED_CENTS;
-  const isRounded = Math.abs(difference) <= mostRounded && !isAhead;
+  const isRounded = !isAhead && Math.abs(difference) <= getMostRounded(items.length, missing, day);
   // With the table's amount, the next update opens the day only if the table has changed.
   if (isRounded && difference !== 0) for (const sale of sales) sale.tableEarnings = listedAmount / sales.length;
-  const problem = unreadable ? `a row can’t be read: ${unreadable}`
-    : missing > 0 && !mayDiffer ? 'the tab has more downloads than the items' : null;
-  // When more are kept than counted, some of them will go, and nobody can tell which.
-  const isOther = !isRounded && missing >= 0;
-  return { label, sales, unlisted: Math.min(unlisted, kept.count), problem: problem && `${label}: ${problem}`, isOther };
+  const problem = listed.unreadable ? `a row can’t be read: ${listed.unreadable}`
+    : missing === 'unknown' ? 'the tab has more downloads than the items' : null;
+  return {
+    label, sales, unlisted: Math.min(unlisted, kept.count), problem: problem && `${label}: ${problem}`,
+    isOther: !isRounded && missing !== 'surplus',
+  };
+}
+
+export type Missing = 'none' | 'surplus' | 'gone' | 'coming' | 'unknown';
+
+/**
+ * What the downloads are that a tab announces, and that neither its table nor the store has:
+ * - `none`: there are no such downloads.
+ * - `surplus`: the store even has more than are announced. Some of them will go, and nobody can tell which.
+ * - `gone`: the sales of files that are gone. They are stored without a file.
+ * - `coming`: the table doesn't have them yet. The next update looks again.
+ * - `unknown`: another look can bring them.
+ */
+export function judgeMissing(
+  count: number,
+  { storedWithoutFile, isReadable, mayBeGone, mayDiffer }: (
+    Pick<ProductDay, 'mayBeGone' | 'mayDiffer'> & { storedWithoutFile: number; isReadable: boolean }),
+): Missing {
+  if (count <= 0) return count === 0 ? 'none' : 'surplus';
+  // Those stored without a file are made anew: what they have brought can be another amount now.
+  if (isReadable && (mayBeGone || count <= storedWithoutFile)) return 'gone';
+  return mayDiffer ? 'coming' : 'unknown';
+}
+
+/** By how many cents the items can differ from the month's table only as the site rounds them. */
+function getMostRounded(itemCount: number, missing: Missing, { isFresh, isShort }: ProductDay): number {
+  // A missing sale must not pass for rounding: the day would never be opened again.
+  if (missing === 'coming' || missing === 'unknown' || (isShort && isFresh)) return 0;
+  return isShort ? LEAST_ROUNDED_CENTS : Math.max(LEAST_ROUNDED_CENTS, itemCount * ROUNDED_CENTS_OF_ITEM);
+}
+
+function addUpRows(rows: readonly TableRow[]) {
+  const { items, unreadable } = addUpItems(rows.flatMap(createProductRow));
+  return { items, unreadable, downloads: items.reduce((sum, { downloads }) => sum + downloads, 0) };
 }
 
 function createRowWithoutFile(downloads: number, cents: number): TableRow {
