@@ -80,6 +80,10 @@ for (const [situation, rows, changes, expected] of [
   ['less than 400 files are rounded, as the month has one more', MANY, { count: 400, amount: 100.25, isShort: true }, 'another amount'],
   ['a correction that only the month has', MANY, { count: 400, amount: 100.3, ...isStoredAs(['0', 100]) }, 'another amount'],
   ['a correction that only the month has, also on another day', MANY, { count: 400, amount: 100.3, ...isStoredAs(['0', 100]), mayBeGone: true }, '400 sales, as 100.30'],
+  [
+    'what the month\'s table has again after a correction', MANY,
+    { count: 400, amount: 100, stored: [{ license: 'subscriptions', file: '0', count: 400, earnings: 100.3, listed: 100 }] }, '400 sales',
+  ],
   ['a row that can\'t be read', [...TABLE.rows, { ...TABLE.rows[0]!, texts: ['', '1', '1,00 $'] }], {}, '9 9,99 $'],
   ['fewer downloads', TABLE.rows.slice(0, 1), {}, 'more downloads'],
   ['fewer downloads, also on another day', TABLE.rows.slice(0, 1), { ...isStoredAs([null, 0.1]), mayBeGone: true }, '1 1 null'],

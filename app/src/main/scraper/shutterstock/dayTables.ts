@@ -125,7 +125,7 @@ export function buildProductSales(rows: readonly TableRow[], day: ProductDay): P
   const difference = getDifference(items, listedAmount);
   // Where the items are as they were, the month's table has a correction that theirs still lacks.
   const before = addUpStored(storedSales);
-  const isAhead = !mayBeGone && getDifference(items, before.listed) === 0
+  const isAhead = difference !== 0 && !mayBeGone && getDifference(items, before.listed) === 0
     && Math.abs(toCents(amount) - toCents(before.earnings)) > LEAST_ROUNDED_CENTS;
   const isRounded = !isAhead && Math.abs(difference) <= getMostRounded(items.length, missing, day);
   // With the table's amount, the next update opens the day only if the table has changed.
