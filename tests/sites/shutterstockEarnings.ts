@@ -150,7 +150,7 @@ function runEarningsPage(options: PageOptions): void {
 
   function createFilter(name: 'year' | 'month', entries: { text: string; value: number }[]): void {
     find('#filters').insertAdjacentHTML('beforeend', `<div data-testid="DesktopFilter-${name}">
-      ${options.trigger}<input value="${period[name]}"></div>`);
+      <b aria-controls="filters">?</b>${options.trigger}<input value="${period[name]}"></div>`);
     const filter = find(`[data-testid="DesktopFilter-${name}"]`);
     const trigger = filter.querySelector<HTMLElement>('[role]')!;
     const isNamed = isGenerous && name === 'year';

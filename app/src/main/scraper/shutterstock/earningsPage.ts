@@ -166,11 +166,13 @@ function openMenu(_page: PageTools, filter: string): void {
   trigger?.dispatchEvent(new MouseEvent('mousedown', { button: 0, bubbles: true, cancelable: true }));
 }
 
-/** The entries of the menu that the filter names, or of each that is shown. */
+/** The entries of the menu that the filter names, or of each that is shown. A hint beside it can name something else. */
 function findMenus(page: PageTools, filter: string): HTMLElement[][] {
-  const named = document.getElementById(document.querySelector(`${filter} [aria-controls]`)?.getAttribute('aria-controls') ?? '');
-  const shown = Array.from(document.querySelectorAll('[role="listbox"]')).filter(menu => page.isShown(menu));
-  return (named ? [named] : shown).map(menu => Array.from(menu.querySelectorAll<HTMLElement>('[role="option"]')));
+  const names = Array.from(document.querySelectorAll(`${filter} [aria-controls]`), each => each.getAttribute('aria-controls'));
+  const menus = Array.from(document.querySelectorAll('[role="listbox"]'));
+  const named = menus.filter(({ id }) => id && names.includes(id));
+  return (named.length > 0 ? named : menus.filter(menu => page.isShown(menu)))
+    .map(menu => Array.from(menu.querySelectorAll<HTMLElement>('[role="option"]')));
 }
 
 function readYears(page: PageTools, find: typeof findMenus, filter: string): number[] | null {
