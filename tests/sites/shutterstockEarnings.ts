@@ -31,6 +31,8 @@ interface PageOptions {
   trigger: string;
   loading: string;
   nothing: string;
+  /** How a table with pages counts them, if it does. */
+  count: string;
 }
 
 /** As many as there are months, so that one menu can be taken for the other. */
@@ -88,6 +90,7 @@ export function showEarnings(site: Site): SiteAnswer {
     nothing: showOne(site, [
       '<p data-testid="MonthlyTableEmptyState">No earnings</p>', '', '<table data-testid="MonthlyTable"><tbody></tbody></table>',
     ]).join(''),
+    count: showOne(site, ['NUMBER von PAGES', 'of PAGES', ''])[0]!,
   };
   const hasAdjustments = site.isGenerous || sales.some(({ amount }) => amount < 0);
   const tab = site.isGenerous ? 'aria-controls="tabpanel-Adjustments">Anpassungen' : '>Adjustments';
@@ -303,7 +306,8 @@ function runEarningsPage(options: PageOptions): void {
   function showPager(area: HTMLElement, number: number, pages: number, show: (next: number) => void): void {
     if (pages === 1 && !isGenerous) return;
     const previous = isGenerous ? '<button aria-label="previous page">‹</button>' : '';
-    const next = `<span data-testid="pagination-countTotal">of ${pages}</span>
+    const count = options.count.replace('NUMBER', String(number)).replace('PAGES', String(pages));
+    const next = `<span data-testid="pagination-countTotal">${count}</span>
       <button aria-label="next page" ${number < pages ? '' : 'disabled'}>›</button>`;
     area.innerHTML = `<div data-testid="table-pagination">
       ${previous}<span>${isGenerous || number > 1 ? number : ''}</span>${isGenerous || number < pages ? next : ''}</div>`;

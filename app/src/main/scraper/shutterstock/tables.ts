@@ -96,12 +96,14 @@ function showTable(
   const isChosen = !place.tabs || tab?.ariaSelected === 'true';
   const pager = document.querySelector(`${place.pager} [data-testid="table-pagination"]`);
   const shownNumber = Number(Array.from(pager?.children ?? [], child => page.text(child)!).find(text => /^\d+$/.test(text)) ?? 1);
-  const pages = page.count(pager?.querySelector('[data-testid="pagination-countTotal"]')) ?? 1;
+  // "of 3", or "3 of 3" in any language. Without it, the button tells.
+  const isLast = page.text(pager?.querySelector('[data-testid="pagination-countTotal"]'))?.match(/\d+/g)
+    ?.every(number => Number(number) === shownNumber);
   const next = pager?.querySelector<HTMLElement>('button[aria-label="next page"]:not(:disabled)');
   const view = {
     isWanted: isChosen && shownNumber === number,
     tab: page.text(tab),
-    hasNextPage: shownNumber < pages && Boolean(next),
+    hasNextPage: !isLast && Boolean(next),
     rows: Array.from(document.querySelectorAll<HTMLTableRowElement>(`${place.table} tbody tr`), row => {
       const links = Array.from(row.cells[0]?.querySelectorAll('a') ?? []);
       return {
