@@ -84,12 +84,13 @@ function catalogue(site: Site, kind: string, query: URLSearchParams): SiteAnswer
   });
 }
 
-/** The lists write a letter before an item's number. They have several names for the same, and an empty page behind the last. */
+/** The lists write a letter before an item's number. They have several names for the same, and behind the last page that one again. */
 function statusList(site: Site, query: URLSearchParams, list: string | null): SiteAnswer {
   const isVideo = query.get('mediaType') === 'video';
   const items = LISTS[list!]!.flatMap(stage => listItems(site, 'shutterstock', stage))
     .filter(item => (item.file.kind === 'video') === isVideo && (list !== 'reviewed' || isRecentlyReviewed(site, item)));
-  const { items: shown, total } = takePage(items, Number(query.get('page')), Number(query.get('perPage')));
+  const length = Number(query.get('perPage'));
+  const { items: shown, total } = takePage(items, Math.min(Number(query.get('page')), Math.ceil(items.length / length)), length);
   const data = shown.map(item => {
     const { id, originalFilename: name, uploadedDate, updatedTime, ...facts } = createAsset(site, item);
     const number = `${isVideo ? 'F' : 'P'}${id}`;
@@ -100,7 +101,7 @@ function statusList(site: Site, query: URLSearchParams, list: string | null): Si
     ]);
     return { ...facts, ...names };
   });
-  return json({ data, ...(site.isGenerous && { totalCount: total }) });
+  return json({ data, totalCount: site.isGenerous ? total : null });
 }
 
 function forApi(route: Route): Route {

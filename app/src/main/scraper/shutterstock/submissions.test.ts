@@ -94,11 +94,14 @@ test('what the site calls approved, or no longer lists, is looked for in the cat
 
 test('a list is read to its end, in pages and at a visitor\'s pace', async () => {
   const items = createItems(1, 250);
-  const { pauses } = await sync({ pendingApproval: 250 }, query => {
-    const end = Number(query.get('page')) * 100;
-    return { body: { data: items.slice(end - 100, end) } };
-  });
-  assert.deepEqual([Object.keys(readStatuses()).length, pauses], [250, [1000, 1000]]);
+  // Behind the last page stands that one again.
+  for (const count of [200, 250]) {
+    const { pauses } = await sync({ pendingApproval: count }, query => {
+      const page = Math.min(Number(query.get('page')), Math.ceil(count / 100));
+      return { body: { data: items.slice(0, count).slice((page - 1) * 100, page * 100), totalCount: null } };
+    });
+    assert.deepEqual([Object.keys(readStatuses()).length, pauses], [count, [1000, 1000]]);
+  }
 
   const { asked, gone } = await sync({ pendingApproval: 250 }, query => {
     const end = Number(query.get('page')) * 50;

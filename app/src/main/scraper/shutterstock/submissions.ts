@@ -5,6 +5,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import {
   type NormalizedSubmission, changeSubmissionId, getFirstUpload, getSubmissionsByStatus, getSubmissionStatusCounts,
 } from '../../database/assetDb/submissionsStore.ts';
+import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { AccountSummary, RawAssetRecord } from '../../database/records.ts';
 import { findItems } from '../items/itemScan.ts';
 import {
@@ -18,7 +19,7 @@ import { site } from './page.ts';
 import { openItemLists } from './portfolio.ts';
 import {
   type ListSource, type MediaKind, type StatusCounts, LIST_SOURCE, OPEN_STATUSES, PAGE_SIZE, SUBMISSION_STATUS,
-  buildListPath, compareOpenCounts, normalizeRecord, parseContentStatusCounts, planListFetches,
+  buildListPath, compareOpenCounts, getSourceId, normalizeRecord, parseContentStatusCounts, planListFetches,
 } from './submissionStatus.ts';
 
 const MAX_PAGES = 50;
@@ -121,15 +122,15 @@ function requireShape<Value>(details: Pick<StepDetails, 'step' | 'expected' | 'f
 async function fetchList(
   scrapeWindow: ScrapePage, source: ListSource, mediaKind: MediaKind, clock: Clock,
 ): Promise<{ records: RawAssetRecord[]; isComplete: boolean }> {
-  const records: RawAssetRecord[] = [];
+  const records = new Map<string | null, RawAssetRecord>();
   for (let page = 1; ; page += 1) {
-    const path = buildListPath(source, mediaKind, page);
-    const answer = await getList(scrapeWindow, path, clock);
-    records.push(...answer.data);
-    // The site can put fewer items on a page than it was asked for.
-    const pageSize = answer.totalCount === undefined ? PAGE_SIZE : 1;
-    const isComplete = answer.data.length < pageSize || records.length >= Number(answer.totalCount ?? Number.NaN);
-    if (isComplete || page === MAX_PAGES) return { records, isComplete };
+    const { data, totalCount } = await getList(scrapeWindow, buildListPath(source, mediaKind, page), clock);
+    const countBefore = records.size;
+    for (const record of data) records.set(getSourceId(record), record);
+    const total = toNumber(totalCount);
+    // Where the site counts the items, it can put fewer on a page than it was asked for. Behind the last page it can show that again.
+    const isComplete = records.size === countBefore || (total === null ? data.length < PAGE_SIZE : records.size >= total);
+    if (isComplete || page === MAX_PAGES) return { records: [...records.values()], isComplete };
     await clock.sleep(getPauseMs(clock.random));
   }
 }
