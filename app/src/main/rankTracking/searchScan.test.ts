@@ -140,6 +140,13 @@ test('a question for humans, another site and a lost connection fail the search'
   await assert.rejects(hurried, /Pond5 did not answer/);
 });
 
+test('the agency can lead its buyers to another of its hosts', async () => {
+  const { pond5: site } = sites;
+  site.hosts.de = { '/search': usualSearch };
+  answerWith(({ query }) => redirect(`${site.getOrigin('de')}/search?${query}`));
+  assert.ok((await search(createTracker({ mediaType: 'video' }), 'pond5')).observations.length > 0);
+});
+
 test('a page without results is an answer when it shows what it has searched for', async () => {
   const result = await search(createTracker({ searchPhrase: 'Zebra-Xylophone ' }), 'pond5');
   assert.deepEqual(result, { observations: [], pagesSucceeded: 2, isDoubtful: true });

@@ -7,6 +7,7 @@ import {
   type SearchMediaType,
 } from '../../shared/rankTracking.ts';
 import { getAgency } from '../agencies/agencies.ts';
+import { isAgencyHost } from '../agencies/agencyDomains.ts';
 import { type Clock, systemClock } from '../common/clock.ts';
 import { t } from '../common/translations.ts';
 import { assetMatches, type SearchResultItem } from '../figures/rankTracking/index.ts';
@@ -151,11 +152,11 @@ function createPageReader(
   };
 }
 
-/** The script, and what it tells the page of the contributor, is for the search site alone. */
+/** The script, and what it tells the page of the contributor, is for the agency alone. It can lead buyers to a host for their country. */
 function requireSearchSite(address: string, agencyId: SearchedAgencyId): void {
-  const site = new URL(SEARCH_SITES[agencyId]);
+  const { protocol } = new URL(SEARCH_SITES[agencyId]);
   const shown = URL.canParse(address) ? new URL(address) : null;
-  if (shown?.protocol === site.protocol && (shown.host === site.host || shown.host.endsWith(`.${site.host}`))) return;
+  if (shown?.protocol === protocol && isAgencyHost(shown.hostname, [agencyId])) return;
   throw new Error(t('rankTracking.otherSite', { address: redactUrl(address) }));
 }
 
