@@ -9,7 +9,7 @@ import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { AssetSyncState, RawAssetRecord, ReadStretch } from '../database/records.ts';
 import { createDashboardRepository } from '../figures/dashboard/index.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
-import { createConnectionError } from '../scraper/pages/siteError.ts';
+import { createConnectionError, SessionError, SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import { getDays, isWithin } from '../scraper/sales/answers.ts';
 
@@ -145,6 +145,23 @@ test('a first build reads everything; the next refresh of the day leaves the onl
   const stages = progress.map(step => step?.stage);
   assert.deepEqual(stages, ['session', 'summary', 'statuses', 'earnings', 'finishing', undefined]);
   assert.equal(openWindows, 0);
+});
+
+test('who is not shown the account is asked to log in once, where the check page may be for everybody', async () => {
+  for (const [agencyId, error, doubts] of [
+    ['adobe', new SiteError('Adobe account summary did not load in time.'), [false, true]],
+    ['shutterstock', new SessionError('Shutterstock', 'account summary'), [false, true]],
+    ['shutterstock', createConnectionError('Shutterstock', 'ERR_CONNECTION_RESET'), [false]],
+    ['pond5', new SessionError('Pond5', 'account summary'), [false]],
+  ] as const) {
+    connect(agencyId);
+    const checkAgencySession = mock.fn<Surroundings['checkAgencySession']>(async () => ({ success: true, state: getAgencyState(agencyId) }));
+    const getAccountSummary = async () => { throw error; };
+    const result = await refresh(agencyId, createReader({ getAccountSummary }), { checkAgencySession });
+    assert.equal((result as ScrapeFailure).error?.message, error.message);
+    assert.deepEqual(checkAgencySession.mock.calls.map(call => call.arguments[1]?.isLoginDoubtful), doubts);
+    assert.equal(openWindows, 0);
+  }
 });
 
 test('a failed status check costs a later refresh its completeness and a first build its success', async () => {

@@ -10,9 +10,11 @@ import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
+import type { AccountSummary } from '../database/records.ts';
 import { getScraper } from '../scraper/index.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { isOtherPage } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
@@ -56,8 +58,9 @@ export async function scrapeAgencyUnlocked(
   }
 }
 
+/** `isLoginDoubtful`: the run just before met a signed-in page, but not the account. */
 export async function scrapeAgencyRun(
-  agencyId: AgencyId, outside = surroundings, isUnattended = false,
+  agencyId: AgencyId, outside = surroundings, isUnattended = false, isLoginDoubtful = false,
 ): Promise<ScrapeResult> {
   const startedAt = new Date().toISOString();
   const agency = getAgency(agencyId);
@@ -76,6 +79,7 @@ export async function scrapeAgencyRun(
   let checkedWindow: ScrapeWindow | undefined;
   const session = await outside.checkAgencySession(agencyId, {
     isUnattended,
+    isLoginDoubtful,
     clock: outside.clock,
     createWindow: outside.createScrapeWindow,
     keepWindow: window => { checkedWindow = window; },
@@ -93,31 +97,37 @@ export async function scrapeAgencyRun(
   }
 
   const scrapeWindow = tellBotChecks(checkedWindow ?? await outside.createScrapeWindow(agency), report);
+  // Where any page of the site counts as signed in, the check can have met one that everybody sees.
+  let mayBeSignedOut = !isLoginDoubtful && agency.authenticatedPath === undefined;
   try {
     const reader = await outside.getScraper(agencyId);
     const { clock } = outside;
+    report('summary');
+    const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
+    mayBeSignedOut = false;
     return await readAgency({
       startedAt, today, agency, reader, scrapeWindow, assetState, isFirstBuild: !hasAgencyDatabase(state), isScanDue, isUnattended,
       details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
-    });
+    }, accountSummary);
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
-    const described = describeError(error);
-    const message = adviseOnFailure(error, agency.name)
-      ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: agency.name }));
-    return { success: false, message, error: described, state: getAgencyState(agencyId) };
+    if (!mayBeSignedOut || !isOtherPage(error)) {
+      const described = describeError(error);
+      const message = adviseOnFailure(error, agency.name)
+        ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: agency.name }));
+      return { success: false, message, error: described, state: getAgencyState(agencyId) };
+    }
   } finally {
     await closeScrapeWindow(agencyId, scrapeWindow);
   }
+  return scrapeAgencyRun(agencyId, outside, isUnattended, true);
 }
 
-async function readAgency(run: RefreshRun): Promise<ScrapeSuccess> {
+async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Promise<ScrapeSuccess> {
   const { agency, reader, scrapeWindow, report, details, clock } = run;
   const { id: agencyId } = agency;
 
-  report('summary');
-  const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
   if (requireStoredAccount(agencyId, accountSummary, run.isUnattended)) {
     Object.assign(run, { assetState: getAssetSyncState(agencyId), isFirstBuild: true, isScanDue: true });
   }

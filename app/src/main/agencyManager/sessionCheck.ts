@@ -13,6 +13,8 @@ import { beginSessionWork } from './sessionState.ts';
 interface SessionCheckOptions {
   /** Nobody has asked for this check just now: no login window opens, and only the saved details can sign in. */
   isUnattended?: boolean;
+  /** The check page was no proof: now the one for logging in tells, as it leads on whoever is signed in. */
+  isLoginDoubtful?: boolean;
   onLoginWindow?: () => void;
   createWindow?: typeof createScrapeWindow;
   /** Takes the window over, to go on in it, when the session is still signed in. */
@@ -23,7 +25,9 @@ interface SessionCheckOptions {
 /** Looks whether the stored session is still signed in, and signs in again when it is not. */
 export async function checkAgencySession(
   agencyId: AgencyId,
-  { isUnattended = false, onLoginWindow, createWindow = createScrapeWindow, keepWindow, clock }: SessionCheckOptions = {},
+  {
+    isUnattended = false, isLoginDoubtful = false, onLoginWindow, createWindow = createScrapeWindow, keepWindow, clock,
+  }: SessionCheckOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
@@ -32,7 +36,7 @@ export async function checkAgencySession(
     session.update({ status: 'checking' });
     window = await createWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
-    await loadSessionPage(window, agency, agency.checkUrl, clock);
+    await loadSessionPage(window, agency, isLoginDoubtful ? agency.loginUrl : agency.checkUrl, clock);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
     const isStillSignedIn = isAuthenticatedPage(agency, address);

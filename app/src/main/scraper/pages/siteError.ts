@@ -181,6 +181,11 @@ export function isRefusal(error: unknown): boolean {
   return isTimeout(error) || !(isLasting(error) || isOwnTrouble(error));
 }
 
+/** Whether the site has shown some other page than the wanted one, such as that for logging in. */
+export function isOtherPage(error: unknown): boolean {
+  return error instanceof SiteError && error.code === null && error.status === null;
+}
+
 /** Whether the site has answered that there is no such page. */
 export function isMissing(error: unknown): boolean {
   return error instanceof SiteError && error.status === 404;

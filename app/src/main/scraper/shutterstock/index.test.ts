@@ -2,12 +2,14 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { toDay } from '../../../../../tests/sites/records/values.ts';
+import { page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 
 const { site, signIn, refresh, passDays, read } = await startRefreshes('shutterstock', {
   since: '2025-12-20', filesPerWeek: 5, salesPerFile: 5,
 });
+const { saveCredentials } = await import('../../agencyManager/credentialStore.ts');
 const { getDatabase } = await import('../../database/assetDb/connection.ts');
 const { forgetReadStretches } = await import('../../database/assetDb/salesStretches.ts');
 const { assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
@@ -143,6 +145,17 @@ test('a slow and faltering site gives an old account the right sales, and the mi
   site.trouble = null;
   assert.equal({ message: '', ...(await refresh()) }.message, '');
   assertSalesAsRecorded('shutterstock', site);
+});
+
+test('the saved login signs in again also where the site has a start page for everybody', async () => {
+  const routes = site.hosts.contributor!;
+  const showStart = routes['/']!;
+  routes['/'] = request => (request.isSignedIn ? showStart(request) : page('Sell your pictures'));
+  site.expireSessions();
+  const { success, state } = await refresh({ isUnattended: true });
+  assert.deepEqual([success, state.status], [false, 'loggedOut']);
+  await saveCredentials('shutterstock', site.account.username, site.account.password);
+  assertUpdated(await refresh({ isUnattended: true }));
 });
 
 test('sales of a product that is not known are told, and the others are stored', async () => {
