@@ -95,7 +95,8 @@ function exportPage(site: Site): SiteAnswer {
   const years = Array.from({ length: year - firstYear + 1 }, (_, index) => year - index);
   const months = Array.from({ length: month }, (_, index) => index + 1);
   const lists = {
-    reportTypes: ['monthly', ...(site.isGenerous ? ['yearly'] : [])], statementYear: years, statementMonth: months,
+    reportTypes: ['monthly', ...(site.isGenerous ? ['yearly'] : [])],
+    statementYear: years, statementMonth: [...(site.isGenerous ? [0] : []), ...months],
     contractId: [...(site.isGenerous ? [''] : []), ...Object.values(CONTRACTS)],
   };
   return page('Export', `

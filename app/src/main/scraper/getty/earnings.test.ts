@@ -17,7 +17,7 @@ for (const method of ['log', 'warn'] as const) mock.method(console, method, () =
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun'];
 const form = {
   reportTypes: ['monthly'], years: ['2026'], months: ['1', '2', '3', '4', '5', '6'], contractIds: ['', '88', '89'],
-  selectedYear: '2026', selectedMonth: '6',
+  selectedYear: '2026',
 };
 
 /** What the site answers in place of a statement: a status, a table or page, or why nothing came. */
@@ -130,7 +130,7 @@ for (const [title, royaltyMonth, habit] of [
 }
 
 test('a page of statements without a year is right for whoever has sold nothing yet, and for nobody else', async () => {
-  const empty = { ...form, years: [], months: [], contractIds: [''], selectedYear: '', selectedMonth: '' };
+  const empty = { ...form, years: [], months: [], contractIds: [''], selectedYear: '' };
   assert.deepEqual((await read(() => undefined, {}, empty)).initialImportComplete, false);
   saveEarnings('getty', [{ transactionId: '1', royaltyMonth: 'jun-2026', saleDate: '2026-06-01' }]);
   assert.match((await read(() => undefined, {}, empty)).failure!, /configuration could not be read/);

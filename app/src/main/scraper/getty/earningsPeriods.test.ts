@@ -31,7 +31,7 @@ for (const [title, state, expected] of [
 test('the form counts when its lists are filled, and every contract is one to ask for', () => {
   const lists: ExportForm = {
     reportTypes: ['', 'monthly'], years: ['', '2026'], months: ['', '1', '13'], contractIds: ['', '88', '89'],
-    selectedYear: '2026', selectedMonth: '1',
+    selectedYear: '2026',
   };
   assert.deepEqual(readExportState(lists), { years: [2026], months: [1], selectedYear: 2026, contractIds: ['88', '89'] });
   assert.deepEqual(readExportState({ ...lists, contractIds: [''] })!.contractIds, ['']);

@@ -58,9 +58,9 @@ export function readExportState(form: ExportForm) {
   const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
   const years = toNumbers(form.years);
   const months = toNumbers(form.months).filter(month => month >= 1 && month <= 12);
-  const [selectedYear, selectedMonth] = [form.selectedYear, form.selectedMonth].map(value => toNumbers([value])[0]);
+  const [selectedYear] = toNumbers([form.selectedYear]);
   const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && months.length > 0;
-  if (!isFilled || !selectedYear || !selectedMonth) return null;
+  if (!isFilled || !selectedYear) return null;
   // The choice of all contracts has no value. Without a contract, it is the only one.
   const contractIds = form.contractIds.filter(Boolean);
   return { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] };
@@ -113,7 +113,6 @@ function readForm(_page: PageTools, formId: string) {
     months: getValues(months),
     contractIds: getValues(contracts),
     selectedYear: years.value,
-    selectedMonth: months.value,
   };
 }
 

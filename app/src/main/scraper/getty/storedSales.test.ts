@@ -18,7 +18,7 @@ for (const method of ['log', 'warn'] as const) mock.method(console, method, () =
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun'];
 const form = {
   reportTypes: ['monthly'], years: ['2026'], months: ['1', '2', '3', '4', '5', '6'], contractIds: ['88', '89'],
-  selectedYear: '2026', selectedMonth: '6',
+  selectedYear: '2026',
 };
 
 beforeEach(() => {

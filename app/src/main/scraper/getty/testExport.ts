@@ -2,7 +2,7 @@ import { createTestPage, type TestPage } from '../pages/testPage.ts';
 import { accountSite } from './sites.ts';
 
 /** The values of the form's lists. */
-export type TestForm = Record<'reportTypes' | 'years' | 'months' | 'contractIds', string[]> & Record<'selectedYear' | 'selectedMonth', string>;
+export type TestForm = Record<'reportTypes' | 'years' | 'months' | 'contractIds', string[]> & { selectedYear: string };
 
 export interface TestRoyalty {
   contract: string;
