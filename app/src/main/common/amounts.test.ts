@@ -24,6 +24,9 @@ for (const [text, point, last, unknown] of [
   ['Pre-tax (USD): $2.00', 2, 2, 2],
   ['12.50 200 credits', 12.5, 12.5, 12.5],
   ['Balance: 5.', 5, 5, 5],
+  ['-9.5E-05', -0.000095, -0.000095, -0.000095],
+  ['9,5E-05 EUR', null, 0.000095, 0.000095],
+  ['5EUR', 5, 5, 5],
   ['-', null, null, null],
 ] as const) {
   test(`"${text}" is ${point}, ${last} or ${unknown}`, () => {

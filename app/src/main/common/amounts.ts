@@ -23,6 +23,9 @@ const NOT_WITH_POINT = /,(?!\d{3}(?!\d))|\..*[.,]/;
 
 const NUMBER = /\d{1,3}(?:[\s'’]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,]\d+)*|[.,]\d+/;
 
+/** Programs write tiny amounts as "9.5E-05". */
+const EXPONENT = /^e[-+]?\d{1,2}\b/i;
+
 /** The first number in the text, negative after a minus sign or an opening parenthesis; null when it can't be read. */
 export function readAmount(text: string, decimalMark: DecimalMark): number | null {
   const match = NUMBER.exec(text);
@@ -31,7 +34,8 @@ export function readAmount(text: string, decimalMark: DecimalMark): number | nul
   if (decimalMark === 'point' && NOT_WITH_POINT.test(digits)) return null;
   const end = findDecimals(digits, decimalMark);
   const [whole, decimals] = [digits.slice(0, end), digits.slice(end)].map(part => part.replace(/\D/g, ''));
-  const amount = Number(`${whole}.${decimals}`);
+  const [exponent = ''] = EXPONENT.exec(text.slice(match.index + match[0].length)) ?? [];
+  const amount = Number(`${whole}.${decimals}${exponent}`);
   return MINUS.test(text.slice(0, match.index)) ? -amount : amount;
 }
 
