@@ -103,10 +103,10 @@ test('what is lacking is asked for by itself', async () => {
 });
 
 test('a month that the site refuses counts as lacking when it still shows a known statement, also when it is asked for alone', async () => {
-  saveEarnings('getty', [{
-    transactionId: '1', earningsChannel: 'standard', royaltyMonth: 'jun-2026', saleDate: '2026-06-01', sourceRow: { 'Contract ID': '88' },
-  }]);
-  for (const trouble of [500, 'ERR_TIMED_OUT']) {
+  for (const [trouble, contract] of [[500, '88'], [500, ''], ['ERR_TIMED_OUT', '88']] as const) {
+    saveEarnings('getty', [{
+      transactionId: '1', earningsChannel: 'standard', royaltyMonth: 'jun-2026', saleDate: '2026-06-01', sourceRow: { 'Contract ID': contract },
+    }]);
     const only = { kind: 'sales', what: '2026-03' } as const;
     const { failure, lacking } = await read(statement => (isOfMarch(statement) ? trouble : undefined), { only });
     assert.deepEqual([failure, lacking], [null, ['03']]);

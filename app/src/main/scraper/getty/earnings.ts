@@ -41,7 +41,9 @@ export const getEarnings = createEarningsReader(async (
   const { contractIds, years } = form;
   // The form can lack a contract that has ended, and years long ago.
   const stored = latest
-    .map(sale => ({ month: getStatement(sale) ?? '', channel: sale.channel, contractId: contractIds.includes('') ? '' : sale.contractId }))
+    // A royalty need not name its contract, nor the form offer any.
+    .flatMap(({ contractId, ...sale }) => (contractId && !contractIds.includes('') ? [contractId] : contractIds)
+      .map(each => ({ month: getStatement(sale) ?? '', channel: sale.channel, contractId: each })))
     .filter(({ month, contractId }) => years.includes(Number(month.slice(0, 4))) && contractIds.includes(contractId));
   /**
    * The site has one of these statements. When it only excuses itself in place of others, it doesn't show this one either. Null when there

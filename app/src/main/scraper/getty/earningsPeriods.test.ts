@@ -41,8 +41,7 @@ test('the form counts when its lists are filled, and every contract is one to as
 });
 
 for (const [path, status, text, outcome] of [
-  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\tGross Royalty in USD\r\n', 'a statement'],
-  ['/Reports/Royalties', 200, 'Name\tContact ID\tContract ID\tRoyalty\r\n', /expected page structure not found/],
+  ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\r\n', 'a statement'],
   ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', 'a month without one'],
   ['/Reports/Royalties', 404, '<!doctype html>', 'a month without one'],
   ['/Error', 200, '<!doctype html><p>Sorry', /shows another page/],

@@ -32,7 +32,7 @@ const NO_YEARS_SETTLED_MS = 10_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
-const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID\t.*Gross Royalty in USD/;
+const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID/;
 
 /** Null when the site has no statement yet. That is a failure, unless the account `mayHaveNone`. */
 export async function openExportPage(

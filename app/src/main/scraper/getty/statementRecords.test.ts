@@ -87,6 +87,20 @@ test('an invoice that comes again in another month is a sale of its own, however
   ]);
 });
 
+test('a royalty counts without the numbers of its contract and invoice', () => {
+  for (const [channel, item] of [['standard', '9'], ['connect', '']] as const) {
+    const statement = createStatement(['', 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00']).replace('\t2\tExample', '\t\tExample');
+    const total = `\r\nTotal${'\t'.repeat(5)}mar-2026${'\t'.repeat(4)}1.00`;
+    const { transactions, lost } = readStatements([statement + total], channel);
+    assert.deepEqual([transactions.length, lost], [1, 0], channel);
+  }
+});
+
+test('rows without a column of amounts are lost', () => {
+  const statement = createStatement(['1', 'mar-2026', '05-mar-2026', '9', 'PHOTO', '1.00']);
+  assert.equal(readStatements([statement.replace('Gross Royalty in USD', 'Royalty')], 'standard').lost, 1);
+});
+
 test('a row that can’t be read is lost when it has an amount; a sum is none', () => {
   const statement = createStatement(
     ['1', 'mar-2026', 'soon', '9', 'PHOTO', '1.00'], ['2', 'mar-2026', '05-mar-2026', '9', 'PHOTO', ''],

@@ -18,6 +18,11 @@ type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 /** The site writes the months of its statements in the contributor's language. */
 const MONTH_LANGUAGES = ['en', 'nl', 'de', 'es', 'fr', 'it', 'pt'];
 
+/** Every sale has one of these. A line without any is a sum. */
+const SALE_COLUMNS = [
+  'Contract ID', 'Invoice Number', 'Asset Number', 'Content Type', 'Sales Date', 'Invoice Date', 'Usage Date',
+];
+
 /** Records that stand for the items that royalties through Getty Connect don't name. */
 export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as const).map(kind => {
   const type = kind.toLowerCase();
@@ -42,15 +47,14 @@ export function readStatements(texts: readonly string[], channel: Channel, findS
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));
-    // A line without a contract and an invoice is no sale but a sum.
-    const sales = parseTsv(text).filter(row => row['Contract ID']?.trim() || row['Invoice Number']?.trim());
+    const sales = parseTsv(text).filter(row => SALE_COLUMNS.some(column => row[column]?.trim()));
     for (const row of sales) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
   const read = rows.map(row => createTransaction(row, channel));
   return {
     transactions: keepApart(read.filter(transaction => transaction !== null), findStored),
-    // Their amounts are missing in the books.
-    lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim()).length,
+    // Their amounts are missing in the books. Without the column, nobody knows whether they have one.
+    lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim() !== '').length,
   };
 }
 
