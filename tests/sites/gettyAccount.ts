@@ -47,6 +47,8 @@ export function createGettyAccountPages(site: Site): { accountManagement: Record
       },
       '/Account': forHandedOver(() => page('Your account')),
       '/Account/Profile': forHandedOver(() => profile(site)),
+      '/Error': () => page('Something went wrong'),
+      '/Reports/None': () => page('No royalties'),
       '/Account/Login': () => page('Sign in', '<form><input type="password"></form>'),
       '/Reports/Export': forHandedOver(() => exportPage(site)),
       'POST /Reports/Royalties': request => {
@@ -115,7 +117,7 @@ function exportPage(site: Site): SiteAnswer {
     </script>`);
 }
 
-/** A statement as text. Where a month has none, it is not found, or a page comes instead, which can be that of the form. */
+/** A statement as text. Where a month has none, it is not found, or a page comes instead, which can be that of the form or a third one. */
 function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   const isComplete = Object.entries(STATEMENT_FIELDS).every(([name, value]) => form.get(name) === value);
   const channel = CHANNELS[form.get('exportFormat')!];
@@ -123,7 +125,8 @@ function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel, form.get('contractId')!);
   if (!rows) {
     return showOne(site, [
-      { ...page('Not found'), status: 404 }, page('No royalties in this month'), redirect(`/Reports/Export?none=${channel}-${form.get('Months')}`),
+      { ...page('Not found'), status: 404 }, page('No royalties in this month'),
+      ...['Export', 'None'].map(target => redirect(`/Reports/${target}?of=${form.get('Years')}-${form.get('Months')}-${channel}`)),
     ])[0]!;
   }
   const lines = rows.map(({ 'Contact ID': contact, 'Contract ID': contract, ...row }) => ({

@@ -1,6 +1,6 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { CONTRACTS, PUBLIC_AFTER_MS } from '../records/getty.ts';
-import { json, page, type Route } from '../site.ts';
+import { json, page, redirect, type Route } from '../site.ts';
 import { between, draw, type Habit, type HabitDay, isReviewedSince, rewrite } from './habit.ts';
 
 const STATEMENTS = 'POST /Reports/Royalties';
@@ -28,7 +28,7 @@ export const GETTY_HABITS: Record<string, Habit> = {
       getty: {
         on: between(1, 7),
         pages: () => ({
-          [STATEMENTS]: show => request => (request.form.get('Months') === '11' ? page('Something went wrong') : show(request)),
+          [STATEMENTS]: show => request => (request.form.get('Months') === '11' ? redirect('/Error') : show(request)),
         }),
         hides: entry => entry.startsWith('sale 2025-11'),
       },

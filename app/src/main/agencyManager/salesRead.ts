@@ -110,7 +110,7 @@ export async function readSales(
     await nextTurn();
     const verdict = judgeAnswer(answer, shown, stored, today, lookBack !== undefined, newPlaces);
     tellGone(agency.id, verdict, stored);
-    const isOlder = (place: string | null): boolean => place !== null && place < (getReadStart(before) ?? '');
+    const isOlder = (place: string | null): boolean => place !== null && getDays(place).endDate < (getReadStart(before) ?? '');
     // Sales can also come weeks late. They are news, unless the site had refused their days.
     hasFoundOlder ||= Array.from(newPlaces).some(place => (
       isOlder(place) && (lookBack || notesAtStart.some(({ what }) => place!.startsWith(what)))));

@@ -4,13 +4,14 @@ import { toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
 import { toRecord } from '../../database/assetDb/helpers.ts';
+import { getRunState, LATEST_STATEMENT } from '../../database/assetDb/runState.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { buildEarningsPeriods, CORRECTED_MONTHS, findLatestStatement } from './earningsPeriods.ts';
+import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type StatementName } from './exportPage.ts';
 import { connectSyntheticAssets, getStatement, readStatements } from './statementRecords.ts';
 
@@ -54,8 +55,8 @@ export const getEarnings = createEarningsReader(async (
     ? buildEarningsPeriods(form).filter(month => month.startsWith(only.what.slice(0, month.length)))
     : buildEarningsPeriods(form, syncState);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
-  /** Nobody has asked for some of these months before, and the next read leaves them out. */
-  const isAfterPause = !only && syncState.initialImportComplete && months.length > CORRECTED_MONTHS + 1;
+  /** Nobody has asked for later statements before. */
+  const lastRead = getRunState(getDatabase(), 'getty', LATEST_STATEMENT) ?? '';
   // Where the site's archive hangs, only what lies before it is left for later.
   months.reverse();
   const silentMonths: SalesAnswer[] = [];
@@ -126,12 +127,13 @@ export const getEarnings = createEarningsReader(async (
       ...failures.map(() => ({ what: month })),
       ...tables.flatMap(({ lost }) => Array.from({ length: lost }, () => row)),
     ];
-    // The site can have excused itself for some months of a first import or a long pause, and for a contract in all of them.
+    // The site can have excused itself for some months of a first import, for a contract in all of them, and for a new month.
     const shown = [...new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string))];
     const isNew = shown.some(contract => !syncState.initialImportComplete || !isStored(contract));
-    // After a pause, it can do so for weeks.
+    // For a whole month it can do so for weeks.
     const isStillSilent = sales.length === 0 && wasLacking?.({ kind: 'lookBack', what: month });
-    const doubtful = isNew ? years.map(String) : isAfterPause || isStillSilent ? [month] : [];
+    const isNewMonth = !only && syncState.initialImportComplete && month > lastRead;
+    const doubtful = isNew ? years.map(String) : isNewMonth || isStillSilent ? [month] : [];
     // The choice of all contracts leaves none out.
     const contracts = contractIds.includes('') ? undefined : [...contractIds, ...shown];
     return { read: month, sales, lacking, doubtful, ...(contracts && { contracts }) };

@@ -44,15 +44,14 @@ for (const [path, status, text, outcome] of [
   ['/Reports/Royalties', 200, '\uFEFFName\tContact ID\tContract ID\r\n', 'a statement'],
   ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', 'a month without one'],
   ['/Reports/Royalties', 404, '<!doctype html>', 'a month without one'],
-  ['/Error', 200, '<!doctype html><p>Sorry', /shows another page/],
+  ['/Reports/NoData', 200, '\t<!doctype html><p>No royalties', 'a month without one'],
   ['/Account/LogIn', 200, '<!doctype html>', /ended the session/],
   ['/Reports/Royalties', 200, '<input name="p" type="password">', /ended the session/],
   ['/Reports/Royalties', 200, 'Naam\tContact-ID\tContract-ID\r\n', /expected page structure not found/],
   ['/Reports/Royalties', 500, 'Sorry', /status 500/],
 ] as const) {
   test(`the answer ${status} ${JSON.stringify(text)} at ${path} is ${outcome}`, () => {
-    const isOwnAddress = path === '/Reports/Royalties';
-    const read = () => readAnswer({ status, address: accountSite.origin + path, isOwnAddress, text }, 'statement');
+    const read = () => readAnswer({ status, address: accountSite.origin + path, text }, 'statement');
     if (outcome instanceof RegExp) return assert.throws(read, outcome);
     assert.equal(read(), outcome === 'a statement' ? text : '');
   });

@@ -4,7 +4,7 @@ import { findUnreadMonths } from '../sales/stretches.ts';
 import type { ExportState } from './exportPage.ts';
 
 /** Statements of the months before the last read are corrected now and then. */
-export const CORRECTED_MONTHS = 2;
+const CORRECTED_MONTHS = 2;
 
 /** The number of the last month whose statement is out, also when nothing was sold in it. */
 export function findLatestStatement({ months, selectedYear }: Pick<ExportState, 'months' | 'selectedYear'>): number {

@@ -5,7 +5,7 @@ import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { createStructureError, repeatAttempt, requireSitePage } from '../pages/site.ts';
-import { createConnectionError, SessionError, SiteError } from '../pages/siteError.ts';
+import { createConnectionError, SessionError } from '../pages/siteError.ts';
 import { openAccountPage } from './accountManagement.ts';
 import { accountSite } from './sites.ts';
 
@@ -87,18 +87,21 @@ export async function downloadStatement(
   });
 }
 
-/** A lost session, a changed table and an error page must not pass for a month without a statement. */
+/**
+ * A lost session and a changed table must not pass for a month without a statement. Any other page does, wherever it is: an excuse can
+ * look the same, so such months are asked for once more.
+ */
 export function readAnswer(
-  { status, address, isOwnAddress, text }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
+  { status, address, text }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
 ): string {
   if (status === 404) return '';
   const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
   if (STATEMENT_HEADER.test(text)) return text;
-  if (/^[^\r\n]*\t/.test(text)) throw createStructureError(accountSite, step);
-  if (isOwnAddress) return '';
-  throw new SiteError(`${accountSite.name} ${step}: the site shows another page.`, { outlook: 'passing' });
+  // A page can have tabs, too.
+  if (/^\s*[^<\s][^\r\n]*\t/.test(text)) throw createStructureError(accountSite, step);
+  return '';
 }
 
 /** Runs in the page, as the one below. */
@@ -131,10 +134,8 @@ async function sendForm(page: PageTools, formId: string, fields: Record<string, 
       method: 'POST', credentials: 'include', body, signal: AbortSignal.timeout(timeoutMs),
     });
     const { status, url: address } = response;
-    // In place of a statement, the site can lead back to the form.
-    const isOwnAddress = [target, location].some(({ pathname }) => pathname === new URL(address).pathname);
-    return { failure: null, status, address, isOwnAddress, text: await response.text() };
+    return { failure: null, status, address, text: await response.text() };
   } catch (error) {
-    return { failure: page.nameFailure(error), status: 0, address: '', isOwnAddress: false, text: '' };
+    return { failure: page.nameFailure(error), status: 0, address: '', text: '' };
   }
 }

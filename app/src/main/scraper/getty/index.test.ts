@@ -4,7 +4,7 @@ import { inspect } from 'node:util';
 
 import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
 import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
-import { page, redirect, type SiteRequest } from '../../../../../tests/sites/site.ts';
+import { redirect, type SiteRequest } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
@@ -177,13 +177,12 @@ test('the pages of the batches tell of the published items, too', async () => {
   ]);
 });
 
-test('an error page does not pass for a month without sales, which the user can ask for again on the same day', async () => {
+test('a month that the site refuses does not pass for one without sales, and the user can ask for it again on the same day', async () => {
   passDays(30);
   const royalties = site.hosts.accountManagement!['POST /Reports/Royalties']!;
   const isMonth = ({ form }: SiteRequest): boolean => form.get('Months') === '05';
   const hosts = site.hosts.accountManagement!;
-  hosts['/Error'] = () => page('Something went wrong');
-  hosts['POST /Reports/Royalties'] = request => (isMonth(request) ? redirect('/Error') : royalties(request));
+  hosts['POST /Reports/Royalties'] = request => (isMonth(request) ? { status: 500 } : royalties(request));
   const { success, message } = await refresh();
   assert.match(message!, /could not be read: May 2026\./);
   assert.equal(success, true);

@@ -21,6 +21,9 @@ const form = {
   selectedYear: '2026',
 };
 
+/** Whether the last update can announce what it has found. */
+let hasNews = false;
+
 beforeEach(() => {
   for (const table of ['earnings', 'earnings_sync_state', 'agency_lacking', 'agency_run_state']) db.exec(`DELETE FROM ${table}`);
 });
@@ -39,7 +42,9 @@ async function update(day: number, show: (month: string, contract: string) => Te
     return royalties ? writeStatement(royalties) : '<h1>Something went wrong</h1>';
   });
   const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
-  markSalesRead(store, await readSales(run as object as Parameters<typeof readSales>[0], store, { areNewDue }), clock);
+  const read = await readSales(run as object as Parameters<typeof readSales>[0], store, { areNewDue });
+  markSalesRead(store, read, clock);
+  hasNews = !read.isHistory;
   return db.prepare<[], number>('SELECT COUNT(*) FROM earnings').pluck().get()!;
 }
 
@@ -67,10 +72,36 @@ test('so do those for which it excused itself after a pause of months, also when
 test('the new months after a pause come also when the site excuses itself for all of them for weeks, and shows only an old one', async () => {
   const listOld = (month: string, contract: string) => (month === 'jan' ? listRoyalties(month, contract) : null);
   assert.equal(await update(1, listOld), 10);
-  db.exec("UPDATE earnings_sync_state SET last_earnings_sync = '2026-04-20T10:00:00.000Z'");
+  db.exec("UPDATE earnings_sync_state SET last_earnings_sync = '2026-02-20T10:00:00.000Z'");
+  db.exec("UPDATE agency_run_state SET value = '2026-01'");
   db.exec('DELETE FROM agency_lacking');
   for (const day of [2, 9, 16]) assert.equal(await update(day, listOld, day === 2), 10);
   assert.equal(await update(23, listRoyalties, false), 60);
+});
+
+test('a new month for which the site excused itself comes a week later at the latest, also one contract of it', async () => {
+  for (const late of ['88 89', '89']) {
+    db.exec('DELETE FROM earnings; DELETE FROM earnings_sync_state; DELETE FROM agency_lacking; DELETE FROM agency_run_state');
+    form.months = ['1', '2', '3', '4', '5'];
+    for (const day of [1, 8]) assert.equal(await update(day, listRoyalties), 50);
+    form.months.push('6');
+    const listLate = (month: string, contract: string) => (month === 'jun' && late.includes(contract) ? null : listRoyalties(month, contract));
+    const stored = late === '89' ? 55 : 50;
+    assert.equal(await update(16, listLate), stored);
+    assert.equal(await update(22, listRoyalties, false), stored);
+    assert.equal(await update(23, listRoyalties, false), 60);
+    assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+  }
+});
+
+test('the royalties of a contract whose new statement comes some days late are news', async () => {
+  const listLast = (month: string, contract: string) => listRoyalties(month, contract).map(royalty => ({ ...royalty, day: `28-${month}-2026` }));
+  form.months = ['1', '2', '3', '4', '5'];
+  for (const day of [1, 8]) await update(day, listLast);
+  form.months.push('6');
+  assert.equal(await update(16, (month, contract) => (month === 'jun' && contract === '89' ? null : listLast(month, contract))), 55);
+  assert.equal(await update(18, listLast), 60);
+  assert.ok(hasNews);
 });
 
 test('the older statements of a contract for which the site excused itself throughout the first import come in silence', async () => {

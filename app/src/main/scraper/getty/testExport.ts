@@ -31,7 +31,7 @@ export function createExportPage(form: TestForm, answer: (statement: string) => 
       const shown = answer(`${year}-${month} ${format} ${contract}`);
       return {
         failure: String(shown).startsWith('ERR') ? shown : null, status: typeof shown === 'number' ? shown : 200,
-        address: `${accountSite.origin}/Reports/Royalties`, isOwnAddress: true, text: String(shown),
+        address: `${accountSite.origin}/Reports/Royalties`, text: String(shown),
       };
     },
   });
