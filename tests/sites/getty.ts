@@ -13,7 +13,7 @@ const PASSWORD_FORM = `<form method="post" action="/password">
 </form>`;
 
 export function createGetty(site: Site): Hosts {
-  const { accountManagement, openAccount } = createGettyAccountPages(site);
+  const { accountManagement, identity, openAccount } = createGettyAccountPages(site);
   let username: string | null = null;
   return {
     contributor: {
@@ -43,6 +43,7 @@ export function createGetty(site: Site): Hosts {
       }),
     },
     accountManagement,
+    identity,
     public: createGettyPublicPages(site),
   };
 }

@@ -15,7 +15,9 @@ const STATEMENT_FIELDS = {
  * The site with the contributor's details and statements. Its sessions are its own: they come from a link on the
  * contributor site and end soon.
  */
-export function createGettyAccountPages(site: Site): { accountManagement: Record<string, Route>; openAccount: Route } {
+export function createGettyAccountPages(
+  site: Site,
+): { accountManagement: Record<string, Route>; identity: Record<string, Route>; openAccount: Route } {
   const origin = site.getOrigin('accountManagement');
   const contributorPage = `${site.getOrigin('contributor')}/`;
   const tickets = new Set<string>();
@@ -26,9 +28,10 @@ export function createGettyAccountPages(site: Site): { accountManagement: Record
     return isSignedIn && (sessionEnds.get(session ?? '') ?? 0) > site.contributor.now;
   }
 
-  /** Visitors without a session go back to where they can get one. */
+  /** Visitors without a session go back to where they can get one, or to a page that sends them there. */
   const forHandedOver = (route: Route): Route => request => {
-    return hasSession(request) ? route(request) : redirect(contributorPage);
+    const [address] = showOne(site, [`${site.getOrigin('identity')}/`, contributorPage]);
+    return hasSession(request) ? route(request) : redirect(address!);
   };
 
   return {
@@ -36,6 +39,9 @@ export function createGettyAccountPages(site: Site): { accountManagement: Record
       const ticket = randomUUID();
       tickets.add(ticket);
       return redirect(`${origin}/sso?ticket=${ticket}`);
+    },
+    identity: {
+      '/': () => page('One moment', `<script>setTimeout(() => location.replace('${contributorPage}'), ${400 / site.speed});</script>`),
     },
     accountManagement: {
       '/': () => page('Your account'),

@@ -5,7 +5,7 @@ import { pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { repeatAttempt, requireNoTrouble, requireSitePage } from '../pages/site.ts';
+import { type AgencySite, repeatAttempt, requireNoTrouble, requireSitePage } from '../pages/site.ts';
 import { SiteError } from '../pages/siteError.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
@@ -29,7 +29,7 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: PageRe
     for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
       await scrapeWindow.load(page);
       requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
-      if (!isAccountPage(scrapeWindow)) await handOver(scrapeWindow, step, clock);
+      if (!isPageOf(accountSite, scrapeWindow)) await handOver(scrapeWindow, step, clock);
     }
     return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
   });
@@ -40,13 +40,15 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
   info('[getty] Opening Account Management through the contributor site.');
   const waiting = { timeoutMs: LINK_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
   const { host } = new URL(accountSite.origin);
-  const isFollowed = await pollPage(async () => {
+  // Between the two sites there can be pages that lead on by themselves.
+  await pollPage(async () => [accountSite, contributorSite].some(site => isPageOf(site, scrapeWindow)), waiting);
+  const isFollowed = isPageOf(accountSite, scrapeWindow) || await pollPage(async () => {
     const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
     requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
     return lookInPage(scrapeWindow, followAccountLink, host);
   }, waiting);
   const hasArrived = isFollowed && await pollPage(async () => {
-    const isThere = isAccountPage(scrapeWindow) && !scrapeWindow.isLoading();
+    const isThere = isPageOf(accountSite, scrapeWindow) && !scrapeWindow.isLoading();
     // An error page gives no session: the next page would look as if one had ended.
     requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
     return isThere;
@@ -54,8 +56,8 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
   if (!hasArrived) throw new SiteError('The contributor site did not lead to Account Management.');
 }
 
-function isAccountPage(scrapeWindow: ScrapePage): boolean {
-  return scrapeWindow.getUrl().startsWith(`${accountSite.origin}/`);
+function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): boolean {
+  return scrapeWindow.getUrl().startsWith(`${origin}/`);
 }
 
 /** Runs in the page. The link would open another window. */
