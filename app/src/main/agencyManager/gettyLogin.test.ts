@@ -17,7 +17,7 @@ const { getAgencyState, updateAgencyState } = await import('../agencies/agencySt
 const { ESP_BATCHES_URL, ensureEspLogin } = await import('./gettyLogin.ts');
 const { noteSignOut } = await import('./sessionState.ts');
 
-type Look = Partial<PageFetchResult> | 'sign-in page' | Error;
+type Look = Partial<PageFetchResult> | 'sign-in page' | 'another site' | 'a page on the way' | Error;
 
 const SIGNED_IN: Look = { status: 200 };
 const SIGNED_OUT: Look = { status: 401 };
@@ -43,8 +43,13 @@ async function signIn(
       shown = looks.shift()!;
       if (shown instanceof Error) throw shown;
     },
-    getUrl: () => (shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL),
-    runScript: async () => (shown instanceof Error ? SIGNED_OUT : shown) as never,
+    getUrl: () => {
+      const isElsewhere = shown === 'another site' || shown === 'a page on the way';
+      if (shown === 'a page on the way') shown = SIGNED_IN;
+      if (isElsewhere) return 'https://login.example.com/';
+      return shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL;
+    },
+    runScript: async () => (shown === 'another site' ? SIGNED_IN : shown instanceof Error ? SIGNED_OUT : shown) as never,
   };
   const report = ((stage: string) => steps.push(stage)) as unknown as ProgressReporter;
   const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended, report }, {
@@ -65,6 +70,8 @@ for (const [title, looks, saved, byHand, steps, error] of [
   ['a session that is still there is enough', [SIGNED_IN], undefined, true, 'look', null],
   ['the saved details renew it', [SIGNED_OUT, SIGNED_IN], 'ok', true, 'look saved look', null],
   ['else the user does', ['sign-in page', SIGNED_IN], 'needsUser', true, 'look saved login look', null],
+  ['a page of another site is no session', ['another site', SIGNED_IN], 'ok', true, 'look saved look', null],
+  ['but it can lead on by itself', ['a page on the way'], undefined, true, 'look', null],
   ['an aborted load may have led to the sign-in page', [ABORTED, SIGNED_IN], 'ok', true, 'look saved look', null],
   ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved login', 'signed-out'],
   ['as at a challenge', [SIGNED_OUT, SIGNED_OUT], 'ok', false, 'look saved look login', 'captcha'],

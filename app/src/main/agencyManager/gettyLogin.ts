@@ -2,6 +2,7 @@ import { isLeftPage, LoadError } from '../../platform/errors.ts';
 import { debug } from '../../platform/logger.ts';
 import type { Clock } from '../common/clock.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
+import { pollPage } from '../scraper/pages/pageLoading.ts';
 import { requestJson } from '../scraper/pages/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../scraper/pages/site.ts';
@@ -18,6 +19,7 @@ export const ESP_BATCHES_URL = `${contributorSite.origin}/contribute/batches`;
 const SESSION_PROBE_PATH = '/api/account/v1/users/current';
 
 const SESSION_CHECK = 'session check';
+const ARRIVAL_TIMEOUT_MS = 5000;
 
 /** The ways to sign in, so that a test can stand in for them. */
 const waysIn = { autoLoginWithStored, loginAgency };
@@ -75,6 +77,9 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
       // The site can lead on to its sign-in page before the batches have loaded.
       if (!(error instanceof LoadError)) throw error;
     }
+    // Another site can stand on the way and lead on by itself. If it stays, it asks for the login, whatever it answers to a request.
+    const isThere = async (): Promise<boolean> => scrapeWindow.getUrl().startsWith(`${contributorSite.origin}/`);
+    if (!await pollPage(isThere, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock })) return false;
     const { status, code } = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
       if (isLeftPage(error)) return { status: 401, code: null };
       throw error;
