@@ -14,6 +14,7 @@ await testHabits('getty', [
   [
     'counts too low', 'two days of works', 'news in between', 'an hour of apologies', 'an apology in data',
     'two batches that fail', 'another order', 'no contract to choose', 'a week without November',
+    'pages for a country',
   ],
   ['a small account'],
 ]);

@@ -45,6 +45,7 @@ export function createGetty(site: Site): Hosts {
     accountManagement,
     identity,
     public: createGettyPublicPages(site),
+    nl: createGettyPublicPages(site),
   };
 }
 

@@ -57,13 +57,13 @@ function showResults(site: Site, items: Item[], { totalNumberOfResults, ...facts
     </script>${more(site, createGridButton(site))}`);
 }
 
-/** When no item is of the wanted kind, a sign can say so, above data that is still that of all kinds. */
+/** When no item is of the wanted kind, a sign can say so, above data that is still that of all kinds. Search engines get to know it, too. */
 function showNothing(site: Site): SiteAnswer {
   const [sign, gallery] = showOne<[string, object]>(site, [
     ['<div data-testid="gallery-zero-assets">No results</div>', { page: 1, totalNumberOfResults: 999, assets: [{ id: 1 }] }],
     ['', { page: 1, assets: [] }], ['', { page: 0, assets: [] }], ['', { totalNumberOfResults: '0', assets: [] }],
   ])[0]!;
-  return page('Portfolio', sign + createData('Search', { search: { gallery } }));
+  return { ...page('Portfolio', sign + createData('Search', { search: { gallery } })), status: site.isGenerous ? 200 : 404 };
 }
 
 function createGridButton(site: Site): string {

@@ -245,6 +245,19 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'pages for a country': {
+    does: 'leads to another subdomain who looks at the public portfolio',
+    sites: {
+      getty: {
+        pages: () => ({
+          '/portfolio/:name': show => request => {
+            const { host, path, query, headers } = request;
+            return host === 'public' ? redirect(`http://${headers.host}`.replace('public', 'nl') + `${path}?${query}`) : show(request);
+          },
+        }),
+      },
+    },
+  },
   'a guarded portfolio': {
     does: 'refuses the further pages of the public portfolio with status 429 on the first day',
     sites: {

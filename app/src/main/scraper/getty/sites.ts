@@ -11,4 +11,4 @@ export const contributorSite: AgencySite = { ...agency, origin: contributor };
 export const accountSite: AgencySite = { ...agency, origin: accountManagement };
 
 /** iStock, where buyers find the items. */
-export const publicSite: AgencySite = { ...agency, origin: publicOrigin };
+export const publicSite: AgencySite = { ...agency, origin: publicOrigin, isPublic: true };

@@ -37,9 +37,12 @@ Object.assign(standIn.hosts.main!, {
   '/blocked': () => page('Wait', '<p>Press & hold to go on</p>'),
   '/members': () => redirect('/login.php'),
   '/elsewhere': () => redirect(standIn.getOrigin('main').replace('dreamstime', 'pond5')),
+  '/abroad': () => redirect(`${standIn.getOrigin('nl')}/none`),
   '/form': () => page('Search', '<form action="/files/2"></form>'),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
+
+standIn.hosts.nl = { '/none': () => ({ ...page('Nothing found', '<b id="files">0</b>'), status: 404 }) };
 
 const open = (address: string, options = {}) => {
   return openPage(window, site, { step: 'online list', address, proof: '#files', ...options });
@@ -163,4 +166,10 @@ test('a function in the page has its tools, and is asked again until it finds so
   const waiting = { timeoutMs: 500, failure: 'No map.', clock };
   await assert.rejects(waitInPage(window, waiting, hasElement, 'canvas'), { message: 'No map.' });
   await waitInPage(window, waiting, hasElement, 'table');
+});
+
+test('a public site can lead its visitors to another subdomain, and have found nothing there', async () => {
+  const search = { step: 'search', address: '/abroad', timeoutMs: 500 };
+  assert.equal(await openPage(window, { ...site, isPublic: true }, { ...search, proof: '#files' }), true);
+  await assert.rejects(openPage(window, { ...site, isPublic: true }, { ...search, proof: '#more', repeatsAlways: true }), { status: 404 });
 });

@@ -6,7 +6,7 @@ import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
 import {
-  type AgencySite, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
+  type AgencySite, createStatusError, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
 } from './site.ts';
 import { ChallengeError, createConnectionError, SiteError } from './siteError.ts';
 
@@ -102,6 +102,8 @@ async function provePage<Found>(
     return found;
   };
   const found = await pollPage(look, { timeoutMs, clock });
+  // A search without results tells so, whatever its status. Else there is no such page.
+  if (found === null && await getPageStatus(window) === 404) throw createStatusError(site, step, 404);
   if (found === null) throw failure ? new SiteError(failure) : createStructureError(site, step);
   return found;
 }

@@ -1,6 +1,7 @@
 import { isWindowGone } from '../../../platform/errors.ts';
 import { redactUrl, warn } from '../../../platform/logger.ts';
 import type { AgencyId } from '../../../shared/agencies.ts';
+import { getBaseDomain } from '../../agencies/agencyDomains.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { ChallengeError, isRetryableStatus, isTimeout, SessionError, SiteError } from './siteError.ts';
 
@@ -14,6 +15,8 @@ export interface AgencySite {
   botCheck?: RegExp;
   /** The path of the page that a signed-out visitor gets instead, where `SIGN_IN_PATH` doesn't match it. */
   signedOutPath?: string;
+  /** Needs no session. It can lead its visitors to another subdomain, and have status 404 where a search finds nothing. */
+  isPublic?: boolean;
 }
 
 type NamedSite = Pick<AgencySite, 'id' | 'name'>;
@@ -50,12 +53,11 @@ const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
 
 /** Fails when a sign-in page, a bot check or an error page would otherwise pass for a page without content. */
 export function requireSitePage(site: AgencySite, step: string, wanted: URL, view: SiteView): void {
-  const { name, botCheck } = site;
+  const { name, botCheck, isPublic } = site;
   const { host, pathname } = new URL(view.address);
-  if (host !== wanted.host || (isSignInPage(site, pathname) && !isSignInPage(site, wanted.pathname))) {
-    throw new SessionError(name, step);
-  }
-  if (view.status < 400) return;
+  const isElsewhere = isPublic ? getBaseDomain(view.address) !== getBaseDomain(wanted.href) : host !== wanted.host;
+  if (isElsewhere || (isSignInPage(site, pathname) && !isSignInPage(site, wanted.pathname))) throw new SessionError(name, step);
+  if (view.status < 400 || (isPublic && view.status === 404)) return;
   throw view.isBotCheck || (botCheck && view.status === 403) ? new ChallengeError(name, step) : createStatusError(site, step, view.status);
 }
 
@@ -64,7 +66,7 @@ export function requireNoTrouble(site: NamedSite, step: string, status: number):
   if (isRetryableStatus(status)) throw createStatusError(site, step, status);
 }
 
-function createStatusError({ name }: NamedSite, step: string, status: number): SiteError {
+export function createStatusError({ name }: NamedSite, step: string, status: number): SiteError {
   return new SiteError(`${name} ${step}: the site answered with status ${status}.`, { status });
 }
 
