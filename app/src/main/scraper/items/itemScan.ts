@@ -8,7 +8,7 @@ import { getPauseMs } from '../pages/requestKit.ts';
 import type { AgencySite } from '../pages/site.ts';
 import { isMissing, isRefusal, SiteError } from '../pages/siteError.ts';
 import { createDetailsReading, type DetailsReading, type DetailsSource } from './details.ts';
-import { countRows, expectNextPage, judgeMissedPage, MOST_UNLISTED } from './nextPage.ts';
+import { countRows, type Expectation, expectNextPage, judgePage, MOST_UNLISTED, type PageOutcome } from './nextPage.ts';
 
 export interface AssetScanOptions {
   log?: (text: string) => void;
@@ -49,12 +49,12 @@ interface ItemPage<Row extends ItemRow> {
   isLast?: boolean;
 }
 
-const NO_PAGE = { rows: [], length: 0, total: null };
-
 /** Without the rows that are no items. */
 interface ListedPage<Row extends ItemRow> extends ItemPage<Row> {
   /** How many rows the site has shown. */
   length: number;
+  /** Why it has shown none. */
+  refusal?: unknown;
 }
 
 export interface ItemRow {
@@ -201,66 +201,69 @@ export async function* readPages<Row extends ItemRow>(
   let total: number | null = null;
   let isLast: boolean | undefined;
   /** This reading goes on where the interrupted one has been. */
-  let isSure = false;
+  let isSure = lengths.length === 0;
   /** The page that was asked for last, when it did not come. */
   let missedPage = 0;
-  for (let requests = 0; ; requests += 1) {
+  let requestCount = 0;
+  while (true) {
     const number = lengths.length + 1;
-    isSure ||= number === 1;
     // The page on which an interrupted reading goes on can have gone.
     const expected = isSure ? expectNextPage({ lengths, pageSize, total, isLast }) : 'unlikely';
     if (expected === 'none') return;
     const isSecondLook = missedPage === number;
-    if (requests > 0 && (isSecondLook || !hasOwnPace)) await clock.sleep(getPauseMs(clock.random));
-    let refusal: unknown = null;
-    const page: ListedPage<Row> = await readRows(number, expected === 'surplus' ? 1 : undefined).catch((error: unknown) => {
-      if (!isRefusal(error)) throw error;
-      refusal = error;
-      return NO_PAGE;
+    const page = await ask(number, expected, isSecondLook);
+    isSure ||= page.rows.some(({ id }) => metIds.has(id!));
+    const change = isSure ? noteTotal(number, page.total) : 0;
+    const came = nameOutcome(page, number, change);
+    switch (judgePage({ isSure, expected, came, isSecondLook, isLast: page.isLast })) {
+      case 'give':
+        if (page.rows[0]) firstIds.add(page.rows[0].id);
+        yield { number, rows: page.rows, total };
+        lengths.push(page.length);
+        ({ isLast } = page);
+        break;
+      case 'lookBefore':
+        lengths.pop();
+        isSure = lengths.length === 0;
+        break;
+      case 'giveAgain':
+        lengths.splice(-Math.ceil(-change / lengths[0]!));
+        firstIds.clear();
+        isLast = undefined;
+        break;
+      case 'askAgain':
+        missedPage = number;
+        break;
+      case 'end':
+        return;
+      case 'failure':
+        // An earlier page can have been the wrong one, not this: another reading must begin at the first.
+        if (came === 'repeated') lengths.length = 0;
+        throw page.refusal ?? new Error(describeFailure(number, came));
+    }
+  }
+
+  /** What the site refuses comes as a page that shows nothing. */
+  async function ask(number: number, expected: Expectation, isSecondLook: boolean): Promise<ListedPage<Row>> {
+    if (requestCount > 0 && (isSecondLook || !hasOwnPace)) await clock.sleep(getPauseMs(clock.random));
+    requestCount += 1;
+    return readRows(number, expected === 'surplus' ? 1 : undefined).catch((refusal: unknown) => {
+      if (!isRefusal(refusal)) throw refusal;
+      return { rows: [], length: 0, total: null, refusal };
     });
-    const { rows, length } = page;
+  }
 
-    // One page back, until one shows an item that the interrupted reading has met.
-    isSure ||= rows.some(({ id }) => metIds.has(id!));
-    if (!isSure && (!refusal || isMissing(refusal))) {
-      lengths.pop();
-      continue;
-    }
-
-    // Where items have gone, others have moved up to pages that were already given.
-    const change = noteTotal(number, page.total);
-    if (change < 0) {
-      lengths.splice(-Math.ceil(-change / lengths[0]!));
-      firstIds.clear();
-      isLast = undefined;
-      continue;
-    }
-
+  function nameOutcome({ rows, length, refusal }: ListedPage<Row>, number: number, change: number): PageOutcome {
+    if (refusal) return isMissing(refusal) ? 'missing' : refusal instanceof SiteError ? 'refused' : 'else';
+    if (change < 0) return 'fewer';
+    if (length === 0) return number === 1 ? 'emptyList' : 'empty';
     // When a whole page of items has come online meanwhile, this page rightly shows what the one before did.
-    const isRepeated = rows.length > 0 && firstIds.has(rows[0]!.id) && change === 0;
-    // An empty list can still count items. But the site can also have shown nothing for a moment.
-    const isEmpty = length === 0 && (number > 1 || !isSecondLook);
-    if (!refusal && !isRepeated && !isEmpty) {
-      if (rows[0]) firstIds.add(rows[0].id);
-      yield { number, rows, total };
-      lengths.push(length);
-      ({ isLast } = page);
-      continue;
-    }
+    return change === 0 && rows[0] && firstIds.has(rows[0].id) ? 'repeated' : 'items';
+  }
 
-    const came = isRepeated ? 'repeated' : !refusal ? 'empty'
-      : isMissing(refusal) ? 'missing' : refusal instanceof SiteError ? 'refused' : 'else';
-    const verdict = judgeMissedPage(expected, came, isSecondLook, page.isLast);
-    if (verdict === 'end') return;
-    if (verdict === 'askAgain') {
-      missedPage = number;
-      continue;
-    }
-    // An earlier page can have been the wrong one, not this: another reading must begin at the first.
-    if (isRepeated) lengths.length = 0;
-    throw refusal ?? new Error(isRepeated
-      ? describeRepeat?.(number) ?? `${name}: same page returned twice`
-      : `${name}: page ${number} was empty before the end (${countRows(lengths)} of ${total} items read)`);
+  function describeFailure(number: number, came: PageOutcome): string {
+    if (came === 'repeated') return describeRepeat?.(number) ?? `${name}: same page returned twice`;
+    return `${name}: page ${number} was empty before the end (${countRows(lengths)} of ${total} items read)`;
   }
 
   /** How many items have come since the last page, or gone (below 0). */

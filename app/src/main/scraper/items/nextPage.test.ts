@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { expectNextPage } from './nextPage.ts';
+import { expectNextPage, judgePage, type PageOutcome } from './nextPage.ts';
 
 for (const [next, what, lengths, total, isLast, pageSize] of [
   ['due', 'nothing has been shown', [], null],
@@ -24,5 +24,37 @@ for (const [next, what, lengths, total, isLast, pageSize] of [
 ] as [string, string, number[], number | null, boolean?, number?][]) {
   test(`the next page is ${next} when ${what}`, () => {
     assert.equal(expectNextPage({ lengths, total, isLast, pageSize }), next);
+  });
+}
+
+const again = { isSecondLook: true };
+const unsure = { isSure: false, expected: 'unlikely' } as const;
+
+for (const [next, when, came, asked] of [
+  ['give', 'it has items', 'items'],
+  ['giveAgain', 'items have left the list', 'fewer'],
+  ['askAgain', 'the list seems to be empty', 'emptyList'],
+  ['give', 'the list is still empty', 'emptyList', again],
+  ['lookBefore', 'it has no item of the interrupted reading', 'items', unsure],
+  ['lookBefore', 'the interrupted reading stopped on a page that is gone', 'missing', unsure],
+  ['lookBefore', 'the interrupted reading stopped on a page that is empty now', 'empty', unsure],
+  ['failure', 'the site refuses the one on which to go on', 'refused', unsure],
+  ['askAgain', 'something else is where to go on', 'else', unsure],
+  ['end', 'it is empty, and not sure to be there', 'empty', { expected: 'unlikely' }],
+  ['end', 'the last one is shown again', 'repeated', { expected: 'unlikely' }],
+  ['askAgain', 'it is missing, and not sure to be there', 'missing', { expected: 'unlikely' }],
+  ['end', 'it is still missing', 'missing', { expected: 'unlikely', ...again }],
+  ['end', 'the site refuses one behind all that is counted', 'refused', { expected: 'surplus' }],
+  ['end', 'something else is behind all that is counted', 'else', { expected: 'surplus' }],
+  ['askAgain', 'it is due, but empty', 'empty'],
+  ['end', 'it is due, but still empty', 'empty', again],
+  ['failure', 'it is still empty, and says that others follow', 'empty', { ...again, isLast: false }],
+  ['askAgain', 'it is due, but another is shown', 'repeated'],
+  ['failure', 'it is due, but another is still shown', 'repeated', again],
+  ['failure', 'it is due, but still missing', 'missing', again],
+  ['failure', 'the site refuses it, as it did several times in a row', 'refused'],
+] as [ReturnType<typeof judgePage>, string, PageOutcome, Partial<Parameters<typeof judgePage>[0]>?][]) {
+  test(`a requested page leads to ${next} when ${when}`, () => {
+    assert.equal(judgePage({ isSure: true, expected: 'due', came, isSecondLook: false, ...asked }), next);
   });
 }

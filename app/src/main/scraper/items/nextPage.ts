@@ -41,12 +41,49 @@ export function expectNextPage({ lengths, pageSize = 0, total, isLast }: ShownPa
   return isShort || missingCount <= Math.max(MOST_UNLISTED, lengths.length) ? 'unlikely' : 'due';
 }
 
+/** A page that brings nothing new is empty, was already shown, is not there (404) or refused, or has something `else` on it. */
+type MissedOutcome = 'empty' | 'repeated' | 'missing' | 'refused' | 'else';
+
 /**
- * What a page that brings nothing new means for the list. It is empty, the site has already shown it, doesn't have it (404), refuses it,
- * or shows something `else` there. `isLast`: as the page itself says.
+ * What has come of a request for a page:
+ * - `items`: those that follow in the list.
+ * - `fewer`: items have left the list, as its count shows.
+ * - `emptyList`: the first page, without a row.
  */
+export type PageOutcome = 'items' | 'fewer' | 'emptyList' | MissedOutcome;
+
+interface AskedPage {
+  /** False while a reading that goes on behind an interrupted one has not met any of its items. */
+  isSure: boolean;
+  expected: Expectation;
+  came: PageOutcome;
+  isSecondLook: boolean;
+  /** As the page itself says. */
+  isLast?: boolean;
+}
+
+/**
+ * How a reading goes on after a request:
+ * - `give`: with the items of this page.
+ * - `lookBefore`: with the page before this one.
+ * - `giveAgain`: with the pages to which others have moved up.
+ * - `end`, `askAgain`, `failure`: as `judgeMissedPage` says.
+ */
+export function judgePage(
+  { isSure, expected, came, isSecondLook, isLast }: AskedPage,
+): 'give' | 'lookBefore' | 'giveAgain' | 'end' | 'askAgain' | 'failure' {
+  // What the site refuses for a moment can still be the right page.
+  if (!isSure && came !== 'refused' && came !== 'else') return 'lookBefore';
+  if (came === 'items') return 'give';
+  if (came === 'fewer') return 'giveAgain';
+  // An empty list can still count items. But the site can also have shown nothing for a moment.
+  if (came === 'emptyList') return isSecondLook ? 'give' : 'askAgain';
+  return judgeMissedPage(expected, came, isSecondLook, isLast);
+}
+
+/** What a page that brings nothing new means for the list. `isLast`: as the page itself says. */
 export function judgeMissedPage(
-  expected: Expectation, came: 'empty' | 'repeated' | 'missing' | 'refused' | 'else', isSecondLook: boolean, isLast?: boolean,
+  expected: Expectation, came: MissedOutcome, isSecondLook: boolean, isLast?: boolean,
 ): 'end' | 'askAgain' | 'failure' {
   const isEnd = {
     none: true,
