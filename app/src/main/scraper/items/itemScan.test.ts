@@ -44,6 +44,7 @@ async function scan(list: ItemList<{ id: string }>, knownIds: string[] = [], ini
 for (const [happening, changes, requests] of [
   ['an item comes online', { 3: ids => { ids.unshift('151'); } }, [1, 2, 3, 4, 5, 6]],
   ['a page of items comes online', { 3: ids => { ids.unshift(...countDown(160, 10)); } }, [1, 2, 3, 4, 5, 6]],
+  ['two pages of items come online', { 3: ids => { ids.unshift(...countDown(170, 20)); } }, [1, 2, 3, 4, 5, 6, 7]],
   ['items of an earlier page go', { 3: ids => { ids.splice(3, 2); } }, [1, 2, 3, 2, 3, 4, 5]],
   ['more than a page goes', { 3: ids => { ids.splice(1, 12); } }, [1, 2, 3, 1, 2, 3, 4]],
   ['items go, and the last page with them', { 5: ids => { ids.splice(3, 10); } }, [1, 2, 3, 4, 5, 4]],

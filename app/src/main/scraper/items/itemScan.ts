@@ -217,6 +217,8 @@ export async function* readPages<Row extends ItemRow>(
     const came = nameOutcome(page, number, change);
     switch (judgePage({ isSure, expected, came, isSecondLook, isLast: page.isLast })) {
       case 'give':
+        // Behind several pages of new items, others rightly show again what was given before.
+        if (change > page.length) firstIds.clear();
         if (page.rows[0]) firstIds.add(page.rows[0].id);
         yield { number, rows: page.rows, total };
         lengths.push(page.length);
