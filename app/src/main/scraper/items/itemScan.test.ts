@@ -72,6 +72,14 @@ for (const [what, show] of [
   });
 }
 
+test('a page that seems to be empty each time the reading comes to it is asked once more each time', async () => {
+  const { list } = createList(countDown(150, 50), { 4: ids => { ids.splice(3, 1); } });
+  const asked: number[] = [];
+  const readPage = async (page: number) => ([3, 6].includes(asked.push(page)) ? { rows: [], total: null } : list.readPage(page));
+  assert.deepEqual(await scan({ ...list, readPage }), countDown(150, 50));
+  assert.deepEqual(asked, [1, 2, 3, 3, 4, 3, 3, 4, 5]);
+});
+
 test('a list that is empty is looked at once more', async () => {
   const { list } = createList(countDown(150, 50));
   const asked: number[] = [];

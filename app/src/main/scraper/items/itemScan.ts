@@ -223,6 +223,7 @@ export async function* readPages<Row extends ItemRow>(
         yield { number, rows: page.rows, total };
         lengths.push(page.length);
         ({ isLast } = page);
+        missedPage = 0;
         break;
       case 'lookBefore':
         lengths.pop();
