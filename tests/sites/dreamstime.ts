@@ -77,10 +77,11 @@ function account(site: Site): SiteAnswer {
     ...Object.entries(counts).map(([kind, count]) => [`${kind} files`, Number(count).toLocaleString('en-US')]),
     ['Current earnings', toMoneyText(Number(availableEarnings))],
   ].map(([label, value]) => `<li>${label}<br>${value}</li>`);
+  const links = ['Pending files', 'Current earnings'].map(label => `<li><a href="/account">${label}</a></li>`);
   return page('My account', `
     <script>var memberid = ${accountSummary.contributorId};</script>
     ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
-    <ul class="dashboard-stats">${draw(site, list.join(''), 500)}</ul>`);
+    <ul class="dashboard-stats">${draw(site, [...list, more(site, links.join(''))].join(''), 500)}</ul>`);
 }
 
 /** How many files of a kind are online: a page that says nothing has none. */

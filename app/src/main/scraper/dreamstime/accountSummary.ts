@@ -61,9 +61,10 @@ function readBalance({ entries }: Dashboard): number | null {
 
 /** Runs in the page. */
 function readDashboard(page: PageTools): Dashboard {
-  const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li'), entry => {
-    const [heading = '', value = ''] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
-    return [heading.toUpperCase(), value] as const;
+  const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li')).flatMap(entry => {
+    const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
+    // A link can have the name of a figure.
+    return heading && value ? [[heading.toUpperCase(), value] as const] : [];
   });
   return {
     memberId: typeof memberid === 'undefined' ? '' : String(memberid).trim(),
