@@ -85,9 +85,10 @@ export function toSizeText(bytes: number): string {
   return `${toMegabytes(bytes)}MB`;
 }
 
-/** The pieces of a row of the sales list: amount, royalty, price type and size. It has no number of its own. */
+/** The pieces of a row of the sales list, in its markup: amount, royalty, price type and size. It has no number of its own. */
 export function createPieces({ offer, amount, time }: Sale): string[] {
-  return [toChangingMoneyText(amount, time), '35%', offer.product, offer.license];
+  const amountText = toChangingMoneyText(amount, time).replace('-$', '-&nbsp;$');
+  return [amountText, '35%', offer.product.replaceAll(' ', '&nbsp;'), offer.license];
 }
 
 /** What the buyer searched for, where the site tells it. */

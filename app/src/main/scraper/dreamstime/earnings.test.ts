@@ -24,6 +24,14 @@ test('a row becomes a sale, known by all that it shows but its title', () => {
   assert.equal(found!.identity, '12|2024-03-05|$0.35|35%|Subscription|Large|grey heron');
 });
 
+test('a sale says what the page shows, and its key what the markup says', () => {
+  const parts = ['-&nbsp;$1&nbsp;009.00', '35&nbsp;%', 'Extended&nbsp;license', 'Web &amp; print&nbsp;&lt; 5 MB&nbsp;'];
+  const [{ identity, record } = {}] = buildTransactions([{ ...sale, parts }]);
+  const { earned, royaltyPercent, licenseType, size } = record!;
+  assert.deepEqual([earned, royaltyPercent, licenseType, size], [-1009, 35, 'Extended license', 'Web & print < 5 MB']);
+  assert.equal(identity, `12|2024-03-05|${parts.join('|')}|`);
+});
+
 test('a sale of a file that is gone is one, but none without a day or an amount', () => {
   const rows = [{ ...sale, imageId: null }, { ...sale, date: null }, { ...sale, parts: ['$NaN'] }];
   assert.deepEqual(buildTransactions(rows).map(({ problem }) => problem), [

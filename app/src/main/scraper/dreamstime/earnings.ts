@@ -28,23 +28,30 @@ export const getEarnings = createListReader(site, async (scrapeWindow: ScrapeWin
 export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
   return rows.map(({ date, imageId, title, parts, search }) => {
     const [amount = '', royalty = '', priceType = '', size = ''] = parts;
-    const [saleDate, earned] = [readSiteDay(date ?? '', now), readAmount(amount, 'point')];
+    const [saleDate, earned] = [readSiteDay(date ?? '', now), readAmount(readMarkup(amount), 'point')];
     return {
+      // With the markup, as in all stored keys.
       identity: [imageId, saleDate, amount, royalty, priceType, size, search ?? ''].join('|'),
       record: {
         saleDate,
         sourceAssetId: imageId,
         title,
         earned,
-        royaltyPercent: readAmount(royalty, 'point'),
-        licenseType: priceType || null,
-        size: size || null,
+        royaltyPercent: readAmount(readMarkup(royalty), 'point'),
+        licenseType: readMarkup(priceType) || null,
+        size: readMarkup(size) || null,
         searchTerm: search,
         currencyCode: 'USD',
       } satisfies DreamstimeSale,
       problem: findProblem(saleDate, earned, `${date} ${amount}`),
     };
   });
+}
+
+/** The text that a piece of markup shows. Browsers write no other characters than these in another way. */
+function readMarkup(markup: string): string {
+  const characters: Record<string, string> = { nbsp: ' ', lt: '<', gt: '>', amp: '&' };
+  return markup.replace(/&(nbsp|lt|gt|amp);/g, (_, name: string) => characters[name]!).trim();
 }
 
 /** Runs in the page. */
