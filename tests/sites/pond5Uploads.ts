@@ -36,7 +36,7 @@ export function getUploadsFilter(site: Site): UploadsFilter {
 /** The site's older pages all have the same path, or the same behind that of a language. */
 export function createUploadsPages(site: Site): Record<string, Route> {
   const answer: Route = ({ query, headers }) => {
-    if (query.get('page') === 'my_uploads') return uploads(site, Number(query.get('at_page') ?? 0));
+    if (query.get('page') === 'my_uploads') return uploads(site, getPageNumber(query));
     if (headers.accept !== 'application/json') return page('An item');
     const item = site.contributor.getAccount('pond5').items.find(({ id }) => String(id) === query.get('itemid'));
     if (query.get('page') !== 'my_uploads_ajax' || !item) return json({ has_error: true, errstr: 'Item not found' });
@@ -47,12 +47,17 @@ export function createUploadsPages(site: Site): Record<string, Route> {
     '/index.php': answer,
     '/:language/index.php': answer,
     // The form is answered late, and its choice holds only then.
-    'POST /index.php': async ({ form }) => {
+    'POST /index.php': async ({ form, query }) => {
       await sleep(SLOW_FORM_MS / site.speed);
       Object.assign(getUploadsFilter(site), Object.fromEntries(form));
-      return uploads(site, 0);
+      return uploads(site, getPageNumber(query));
     },
   };
+}
+
+/** The site knows a further page only by all that its link says. */
+function getPageNumber(query: URLSearchParams): number {
+  return query.has('order') ? Number(query.get('at_page')) : 0;
 }
 
 /** The page's three tables hold the same items, and come one after another when the page has already loaded. */
@@ -69,7 +74,7 @@ function uploads(site: Site, number: number): SiteAnswer {
     .filter(index => (site.isGenerous ? index !== number : index === number + 1)).reverse();
   return page('My uploads', `
     ${more(site, '<script>const P5 = { _lpp: "/en" };</script>')}
-    <table><form id="searchform" method="post" action="/index.php?page=my_uploads" onsubmit="return false"><tr><td>
+    <table><form id="searchform" method="post"${more(site, ' action="/index.php?page=my_uploads"')} onsubmit="return false"><tr><td>
       ${Object.entries(CHOICES).map(([name, options]) => `<select id="${name}" name="${name}">
         ${Object.entries(options).map(([value, text]) => {
           const isChosen = filter[name as keyof UploadsFilter] === value;
@@ -79,7 +84,7 @@ function uploads(site: Site, number: number): SiteAnswer {
       <input type="submit" name="submit" value="Search">
     </td></tr></form></table>
     ${more(site, `<a href="//help.example/uploads?at_page=${number + 1}x">Help</a>`)}
-    ${links.map(index => `<a href="?page=my_uploads&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
+    ${links.map(index => `<a href="?page=my_uploads&amp;order=new&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
     ${Object.entries(TABLES).map(([name, createCells], index) => draw(site, `<table id="${name}">
       ${more(site, '<tr class="UploadsTable-row"><th>Item</th></tr>')}${assets.map(asset => createRow(name, asset, createCells(asset))).join('')}</table>`, index * TABLE_DELAY_MS)).join('')}`);
 }

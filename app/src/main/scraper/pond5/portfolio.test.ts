@@ -30,7 +30,7 @@ test('a first import reads every page, a later scan ends with the first that bri
   assert.deepEqual(await scan(createUploads(), [8, 5], false), [9, 7, 6, 4]);
   const later = createUploads();
   assert.deepEqual(await scan(later, [7, 6, 5, 4], true), [9, 8]);
-  assert.deepEqual(later.loads.map(({ search }) => search), ['?page=my_uploads', '?page=my_uploads&at_page=1']);
+  assert.deepEqual(later.loads.map(({ search }) => search), ['?page=my_uploads', '?page=my_uploads&order=new&at_page=1']);
   assert.deepEqual(await scan(createUploadsPage({}), [], false), []);
 });
 

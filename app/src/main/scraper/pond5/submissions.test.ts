@@ -51,6 +51,11 @@ test('items follow their lists, and what left them is online or gone', async () 
   assert.deepEqual([readStatuses()[3], readStatuses()[4]], [['online', 'gone'], ['online', 'gone']]);
 });
 
+test('a list is read from its first page, also behind one that has several', async () => {
+  await sync({ 20: [[[1]], [[2]]], 22: [[[3]], [[4]]] });
+  assert.deepEqual(Object.keys(readStatuses()), ['1', '2', '3', '4']);
+});
+
 test('a list that cannot be read saves nothing', async () => {
   await sync({ 20: [[[1, 'Pending'], [2, 'Pending']]] });
   await assert.rejects(sync({ 21: [[[1, 'Needs Edits']]], 22: null }), /did not show the list that was asked for/);

@@ -40,12 +40,13 @@ export function createUploadsPage(lists: Record<string, [id: number, word?: stri
       const number = Number(new URL(page.getUrl()).searchParams.get('at_page') ?? 0);
       const rows = shown?.[number]?.map(([id, word = '']) => (
         { id: String(id), cells: [...Array(8).fill(''), word], picture: null, links: [], formatsData: null }));
-      return { filter: readFilter(), tables: rows ? [rows, [], []] : null, pages: shown?.map((_, index) => index) };
+      return { filter: readFilter(), tables: rows ? [rows, [], []] : null, next: shown?.[number + 1] ? `${UPLOADS_PATH}&order=new&at_page=${number + 1}` : null };
     },
     readFilter: () => (page.loads.length > 0 ? readFilter() : null),
     submitFilter: script => {
       if (!isStuck) status = /"status": "(\d+)"/.exec(script)![1]!;
-      void page.load(new URL(UPLOADS_PATH, page.getUrl()).href);
+      // The form has no address of its own.
+      void page.load(page.getUrl());
       finishLoad();
     },
   }, () => ({ body: '{"keywords":"sea, , sky "}' }));

@@ -8,7 +8,7 @@ import { followNavigation, openPage } from '../pages/openPage.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { repeatAttempt } from '../pages/site.ts';
+import { repeatAttempt, requireOwnAddress } from '../pages/site.ts';
 import { site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
@@ -32,38 +32,50 @@ interface TableRow {
 
 /** The items that one status filter shows, newest first. */
 export function createUploadsList(window: ScrapeWindow, status: string, clock: Clock): ItemList<WholeRow> {
-  return { site, clock, readPage: page => openUploads(window, status, clock, page), ...wholeItems };
+  /** Only the page before tells where a page is. */
+  const addresses: (string | null)[] = [UPLOADS_PATH];
+
+  async function readPage(page: number): ReturnType<ItemList<WholeRow>['readPage']> {
+    // An interrupted reading goes on at a later page.
+    if (addresses[page - 1] === undefined) await readPage(page - 1);
+    const address = addresses[page - 1];
+    if (!address) return { rows: [], total: null, isLast: true };
+    const { rows, next } = await openUploads(window, status, clock, address);
+    addresses[page] = next && requireOwnAddress(site, 'uploads page', next);
+    return { rows, total: null, isLast: next === null };
+  }
+
+  return { site, clock, readPage, ...wholeItems };
 }
 
 /** Opens a page of the list, with the filter set. It stays for the account until it is set again. */
-export async function openUploads(window: ScrapeWindow, status: string, clock: Clock, page = 1) {
+export async function openUploads(window: ScrapeWindow, status: string, clock: Clock, address = UPLOADS_PATH) {
   const filter: UploadsFilter = { media_type: '-1', max_per_page: '800', status };
   const isSet = (shown: UploadsFilter): boolean => (
     Object.entries(filter).every(([field, value]) => shown[field as keyof UploadsFilter] === value));
   const request = {
     step: 'uploads page',
-    // The site counts its pages from 0. The first one has no number in its address.
-    address: page > 1 ? `${UPLOADS_PATH}&at_page=${page - 1}` : UPLOADS_PATH,
+    address,
     timeoutMs: LIST_TIMEOUT_MS,
     attempts: 1,
     clock,
   };
   return repeatAttempt(site, { step: request.step, clock }, async count => {
     const findFilter = () => lookInPage(window, readFilter);
-    // The page of another list takes the filter, too.
-    const shown = count === 1 ? await findFilter() : null;
+    // The first page of another list takes the filter, too. A further one can answer with a further page of this list.
+    const shown = count === 1 && !window.getUrl().includes('at_page=') ? await findFilter() : null;
     const isFiltered = (!shown || isSet(shown)) && isSet(await openPage(window, site, {
       ...request, find: findFilter, failure: 'Pond5 upload filters could not be found.',
     }));
     if (!isFiltered) await followNavigation(window, site, () => inPage(window, submitFilter, filter));
     return openPage(window, site, {
       ...request,
-      isOpen: isFiltered || page === 1,
+      isOpen: isFiltered || address === UPLOADS_PATH,
       find: async () => {
         const shown = await lookInPage(window, readTables, readFilter, TABLES);
         if (!shown?.tables || !isSet(shown.filter)) return null;
         const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
-        return { rows, total: null, isLast: !shown.pages.includes(page) };
+        return { rows, next: shown.next };
       },
       failure: 'Pond5 uploads page did not show the list that was asked for.',
     });
@@ -155,10 +167,13 @@ function submitFilter(_page: PageTools, filter: UploadsFilter): void {
   HTMLFormElement.prototype.submit.call(document.querySelector('#searchform'));
 }
 
-/** `pages`: the numbers of the other pages that this one names. The tables are null while one of them is missing. */
+/** `next`: where the next page is; null on the last one. The tables are null while one of them is missing. */
 function readTables(page: PageTools, readShownFilter: typeof readFilter, names: readonly string[]) {
   const filter = readShownFilter();
   const tables = names.map(name => document.querySelector(`#${name}`));
+  // The site counts its pages from 0. The first one has no number in its address.
+  const getNumber = ({ search }: Location | HTMLAnchorElement) => Number(new URLSearchParams(search).get('at_page'));
+  const links = Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="at_page="]'));
   return filter && {
     filter,
     tables: tables.includes(null) ? null : tables.map((table, index) => {
@@ -175,7 +190,6 @@ function readTables(page: PageTools, readShownFilter: typeof readFilter, names: 
         };
       });
     }),
-    pages: Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="at_page="]'), ({ search }) => (
-      Number(new URLSearchParams(search).get('at_page')))),
+    next: links.find(link => getNumber(link) === getNumber(location) + 1)?.href ?? null,
   };
 }
