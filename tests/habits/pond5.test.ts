@@ -8,7 +8,7 @@ await testHabits('pond5', [
   ],
   [
     'counts too high', 'two days closed', 'no sales yet', 'figures that never come', 'quotes in names',
-    'a slow start', 'a renewed session', 'files without details',
+    'a slow start', 'a renewed session', 'files without details', 'an address for people',
   ],
   [
     'counts too low', 'another order', 'news in between', 'a new year', 'a sale without an amount', 'sales of tomorrow',

@@ -1,5 +1,5 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
-import { type Habit, rewriteText } from './habit.ts';
+import { type Habit, rewrite, rewriteText } from './habit.ts';
 
 /** What Pond5 does with its statements, one for each year. */
 export const POND5_HABITS: Record<string, Habit> = {
@@ -19,6 +19,16 @@ export const POND5_HABITS: Record<string, Habit> = {
         pages: () => ({
           '/my-financials': rewriteText(/(?=<select name="year">)/, `
             <select name="size"><option value="50">50</option><option value="2000">2000</option></select>`),
+        }),
+      },
+    },
+  },
+  'an address for people': {
+    does: 'names the contributor’s profile with "www", which its other addresses lack',
+    sites: {
+      pond5: {
+        pages: () => ({
+          '/my-recent-sales': rewrite((text, { headers }) => text.replace(/(?<=")[^"]*(?=\/artist\/)/, `http://www.${headers.host}`)),
         }),
       },
     },

@@ -70,9 +70,14 @@ export function createStatusError({ name }: NamedSite, step: string, status: num
   return new SiteError(`${name} ${step}: the site answered with status ${status}.`, { status });
 }
 
-/** An address that a page names, if it is the site's own. No other is opened in the signed-in session. */
+/**
+ * An address that a page names, at the site's own origin: no other is opened in the signed-in session. Sites write their addresses for
+ * people, too: with "http", or without "www".
+ */
 export function requireOwnAddress({ name, origin }: AgencySite, step: string, address: string): string {
-  if (URL.canParse(address, origin) && new URL(address, origin).origin === origin) return address;
+  const getSite = ({ protocol, host }: URL): string => `${protocol.replace('https', 'http')}${host.replace(/^www\./, '')}`;
+  const named = URL.canParse(address, origin) ? new URL(address, origin) : null;
+  if (named && getSite(named) === getSite(new URL(origin))) return origin + named.pathname + named.search;
   throw new SiteError(`${name} ${step}: the page names an address outside of the site: ${redactUrl(address)}`);
 }
 
