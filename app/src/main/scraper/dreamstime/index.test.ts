@@ -12,6 +12,7 @@ const { site, signIn, refresh, passDays, openWindow, read } = await startRefresh
   since: '2025-10-15', salesPerFile: 300,
 });
 const { getWindows } = await import('../../../platform/index.ts');
+const { applySchema, getDatabase } = await import('../../database/assetDb/connection.ts');
 const { assertBooked, assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -114,6 +115,19 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   site.trouble = null;
   assertUpdated(await refresh());
   assert.deepEqual(countLacking(), [0, 0]);
+});
+
+test('sales that were stored with their markup, and refunds as earned, become right', async () => {
+  const db = getDatabase();
+  db.exec(`
+    UPDATE earnings SET product_type = REPLACE(product_type, ' ', '&nbsp;'), raw_json = json_set(raw_json,
+      '$.earned', ABS(raw_json ->> 'earned'), '$.licenseType', REPLACE(raw_json ->> 'licenseType', ' ', '&nbsp;'));
+    DELETE FROM app_data_migrations WHERE id = 'look_back_at_markup_v1'`);
+  applySchema(db);
+  assertUpdated(await refresh());
+  assertSalesAsRecorded('dreamstime', site);
+  assertBooked('dreamstime', site.contributor);
+  assert.equal(read('SELECT COUNT(*) FROM agency_lacking'), 0);
 });
 
 test('the sales are read although the last list of files breaks off', async () => {

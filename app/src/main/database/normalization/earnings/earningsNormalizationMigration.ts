@@ -73,6 +73,19 @@ export function roundConvertedSales(db: Database): void {
 }
 
 /**
+ * Dreamstime's sales were stored with the markup of their texts, and a refund could count as earned, which only the site can
+ * still tell. So an account with such texts is asked for all its years once more, in silence.
+ */
+export function lookBackAtMarkup(db: Database): void {
+  rewriteOnce(db, 'look_back_at_markup_v1', () => db.exec(`
+    INSERT OR IGNORE INTO agency_lacking (agency_id, kind, what, tries, asked_on, is_doubtful)
+    SELECT DISTINCT agency_id, 'lookBack', SUBSTR(sale_date, 1, 4), 1, '2000-01-01', 1 FROM earnings
+    WHERE agency_id = 'dreamstime' AND EXISTS (
+      SELECT 1 FROM earnings WHERE +agency_id = 'dreamstime'
+        AND id IN (SELECT id FROM earnings WHERE product_type LIKE '%&%;%' OR license_type LIKE '%&%;%'))`));
+}
+
+/**
  * Stored amounts of Shutterstock can be equal shares of what several downloads have brought together, such as 0.35 / 3. They
  * are normalised again, during an update: there can be too many for the start to wait.
  */
