@@ -83,7 +83,7 @@ function uploads(site: Site, number: number): SiteAnswer {
       </select>`).join('')}
       <input type="submit" name="submit" value="Search">
     </td></tr></form></table>
-    ${more(site, `<a href="//help.example/uploads?at_page=${number + 1}x">Help</a>`)}
+    ${more(site, `<a href="//help.example/uploads?at_page=${number + 1}">Help</a>`)}
     ${links.map(index => `<a href="?page=my_uploads&amp;order=new&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
     ${Object.entries(TABLES).map(([name, createCells], index) => draw(site, `<table id="${name}">
       ${more(site, '<tr class="UploadsTable-row"><th>Item</th></tr>')}${assets.map(asset => createRow(name, asset, createCells(asset))).join('')}</table>`, index * TABLE_DELAY_MS)).join('')}`);

@@ -70,15 +70,18 @@ export function createStatusError({ name }: NamedSite, step: string, status: num
   return new SiteError(`${name} ${step}: the site answered with status ${status}.`, { status });
 }
 
-/**
- * An address that a page names, at the site's own origin: no other is opened in the signed-in session. Sites write their addresses for
- * people, too: with "http", or without "www".
- */
-export function requireOwnAddress({ name, origin }: AgencySite, step: string, address: string): string {
+/** An address that a page names, if it is the site's own. No other is opened in the signed-in session. */
+export function requireOwnAddress(site: AgencySite, step: string, address: string): string {
+  const own = findOwnAddress(site, address);
+  if (own !== null) return own;
+  throw new SiteError(`${site.name} ${step}: the page names an address outside of the site: ${redactUrl(address)}`);
+}
+
+/** The address at the site's origin; null for another site's. For people, sites write theirs also with "http", or without "www". */
+export function findOwnAddress({ origin }: AgencySite, address: string): string | null {
   const getSite = ({ protocol, host }: URL): string => `${protocol.replace('https', 'http')}${host.replace(/^www\./, '')}`;
   const named = URL.canParse(address, origin) ? new URL(address, origin) : null;
-  if (named && getSite(named) === getSite(new URL(origin))) return origin + named.pathname + named.search;
-  throw new SiteError(`${name} ${step}: the page names an address outside of the site: ${redactUrl(address)}`);
+  return named && getSite(named) === getSite(new URL(origin)) ? origin + named.pathname + named.search : null;
 }
 
 export function createStructureError({ name }: AgencySite, step: string): SiteError {

@@ -40,7 +40,8 @@ export function createUploadsPage(lists: Record<string, [id: number, word?: stri
       const number = Number(new URL(page.getUrl()).searchParams.get('at_page') ?? 0);
       const rows = shown?.[number]?.map(([id, word = '']) => (
         { id: String(id), cells: [...Array(8).fill(''), word], picture: null, links: [], formatsData: null }));
-      return { filter: readFilter(), tables: rows ? [rows, [], []] : null, next: shown?.[number + 1] ? `${UPLOADS_PATH}&order=new&at_page=${number + 1}` : null };
+      const next = shown?.[number + 1] ? [`${UPLOADS_PATH}&order=new&at_page=${number + 1}`] : [];
+      return { filter: readFilter(), tables: rows ? [rows, [], []] : null, next };
     },
     readFilter: () => (page.loads.length > 0 ? readFilter() : null),
     submitFilter: script => {

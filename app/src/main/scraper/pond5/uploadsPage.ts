@@ -8,7 +8,7 @@ import { followNavigation, openPage } from '../pages/openPage.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { repeatAttempt, requireOwnAddress } from '../pages/site.ts';
+import { findOwnAddress, repeatAttempt } from '../pages/site.ts';
 import { site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
@@ -41,7 +41,7 @@ export function createUploadsList(window: ScrapeWindow, status: string, clock: C
     const address = addresses[page - 1];
     if (!address) return { rows: [], total: null, isLast: true };
     const { rows, next } = await openUploads(window, status, clock, address);
-    addresses[page] = next && requireOwnAddress(site, 'uploads page', next);
+    addresses[page] = next;
     return { rows, total: null, isLast: next === null };
   }
 
@@ -75,7 +75,8 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
         const shown = await lookInPage(window, readTables, readFilter, TABLES);
         if (!shown?.tables || !isSet(shown.filter)) return null;
         const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
-        return { rows, next: shown.next };
+        const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
+        return { rows, next };
       },
       failure: 'Pond5 uploads page did not show the list that was asked for.',
     });
@@ -167,7 +168,7 @@ function submitFilter(_page: PageTools, filter: UploadsFilter): void {
   HTMLFormElement.prototype.submit.call(document.querySelector('#searchform'));
 }
 
-/** `next`: where the next page is; null on the last one. The tables are null while one of them is missing. */
+/** `next`: all links with the number of the next page. The tables are null while one of them is missing. */
 function readTables(page: PageTools, readShownFilter: typeof readFilter, names: readonly string[]) {
   const filter = readShownFilter();
   const tables = names.map(name => document.querySelector(`#${name}`));
@@ -190,6 +191,6 @@ function readTables(page: PageTools, readShownFilter: typeof readFilter, names: 
         };
       });
     }),
-    next: links.find(link => getNumber(link) === getNumber(location) + 1)?.href ?? null,
+    next: links.filter(link => getNumber(link) === getNumber(location) + 1).map(({ href }) => href),
   };
 }
