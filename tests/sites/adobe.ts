@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import type { FileKind, Payment, Stage } from './contributor.ts';
 import { createDashboard, createItem, createPaymentRow, createSale } from './records/adobe.ts';
 import { listItems, toDay, toMoneyText } from './records/values.ts';
@@ -15,6 +16,8 @@ const SALES_PER_PAGE = 100;
 const LATE_MS = 2000;
 /** How far the site's clock is behind UTC. */
 const SITE_ZONE_MS = 12 * 60 * 60 * 1000;
+
+const TOO_LONG: SiteAnswer = { ...page('Choose a shorter period'), status: 400 };
 
 /** The lists of items by their path, with what the site calls them. */
 const UPLOADS: Record<string, { status: string; stage: Stage }> = {
@@ -99,6 +102,7 @@ function itemList(site: Site, stage: Stage, query: URLSearchParams, status?: str
 }
 
 function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
+  if (isMoreThanYear(query)) return TOO_LONG;
   const { sales, balance } = site.contributor.getAccount('adobe');
   const dateStart = query.get('start_date')!;
   const endDate = query.get('end_date')!;
@@ -119,6 +123,7 @@ function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
 
 /** The table's rows get their texts when the page has already loaded. */
 function otherPayments(site: Site, query: URLSearchParams): SiteAnswer {
+  if (isMoreThanYear(query)) return TOO_LONG;
   const { payments } = site.contributor.getAccount('adobe');
   const shown = payments.filter(({ time }) => isBetween(time, query.get('start_date')!, query.get('end_date')!));
   const table = `<table>${shown.map(createPaymentHtml).join('')}</table>
@@ -150,6 +155,12 @@ function statePage(title: string, reduxState: object, content = '', lateMs = 0):
 function sitePage(title: string, content: string): SiteAnswer {
   const { headers, body } = page(title, content);
   return { headers, body: String(body).replace('lang="en"', 'lang="en-US"') };
+}
+
+/** Sales and payments are shown for a year at most. */
+function isMoreThanYear(query: URLSearchParams): boolean {
+  const [first, last] = ['start_date', 'end_date'].map(name => Date.parse(query.get(name)!)) as [number, number];
+  return last - first >= 366 * DAY_MS;
 }
 
 function isBetween(time: number, startDate: string, endDate: string): boolean {

@@ -66,7 +66,7 @@ for (const [rule, read, tries] of [['counts as tried again when it was read', '2
   test(`a day whose amounts can’t be booked ${rule}`, async () => {
     saveEarnings(agency.id, [{ id: 7, saleDate: '2026-01-20', commissionAmount: 1, currencyCode: null }]);
     noteAsLacking(['2026-01-20'], 1, 'amounts');
-    await bookSales({ agency, clock: createTestClock() }, store, { answered: [{ read: getDays(read), lacking: [], hasSales: true }] });
+    await bookSales({ agency, clock: createTestClock() }, store, { answered: [{ read: getDays(read), lacking: [], isEmpty: false }] });
     assert.deepEqual(countTries(), [tries]);
   });
 }

@@ -35,7 +35,7 @@ export interface SalesRead {
   /** From this time on, the next read has to look for sales: an ISO 8601 time. Null when the site has lost even the known ones. */
   readUntil: string | null;
   /** What the site has answered, or refused to. */
-  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & { hasSales: boolean })[];
+  answered: (Pick<SalesAnswer, 'read' | 'lists' | 'edges' | 'lacking'> & { isEmpty: boolean })[];
 }
 
 type SalesRun = Pick<RefreshRun, 'agency' | 'scrapeWindow' | 'report' | 'clock'> & {
@@ -123,7 +123,7 @@ export async function readSales(
       const { what, reason = 'most rows can’t be read' } = lacking.find(row => row.reason) ?? lacking[0]!;
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
-    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, hasSales });
+    answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, isEmpty: showsNothing(answer) });
     earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
@@ -140,8 +140,7 @@ export async function readSales(
       ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
       ...doubtful.map((what): Lacking => ({ kind: 'lookBack', what })),
     ];
-    const isEmpty = !showsSales(answer) && doubtful.length === 0;
-    return noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty });
+    return noteLacking(notesBefore, isAnswered, found, today, { earlier: notesAtStart, isEmpty: showsNothing(answer) });
   }
 
   /** The new sales are already stored, so that a failure here costs none of them. */
@@ -185,7 +184,7 @@ export async function readSales(
   /** The site can have shown it in parts, of which only some are lacking now. */
   function noteShown({ kind, what }: Lacking, parts: SalesRead['answered']): void {
     if (parts.some(({ lacking }) => lacking.some(row => row.what === what))) return;
-    const isEmpty = !parts.some(({ hasSales }) => hasSales);
+    const isEmpty = parts.every(part => part.isEmpty);
     store.setNotes(noteLacking(store.getNotes(), note => note.kind === kind && note.what === what, [], today, { isEmpty }));
   }
 }
@@ -206,6 +205,11 @@ function createLookups(agencyId: string, store: SalesStore, today: string): Part
 
 function showsSales({ sales, asStored = [] }: SalesAnswer): boolean {
   return sales.length > 0 || asStored.length > 0;
+}
+
+/** Not even a count. */
+function showsNothing(answer: SalesAnswer): boolean {
+  return !showsSales(answer) && !answer.doubtful?.length;
 }
 
 /** A site can show the sales of a whole year at once: the pages stay usable meanwhile. */

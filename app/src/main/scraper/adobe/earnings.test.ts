@@ -284,12 +284,12 @@ test('the first year that was lacking can have others before it', async () => {
     getStoredSales: ({ endDate }) => (endDate < firstStored ? [] : [{ license: '', count: 1, earnings: 1 }]),
   }));
   const { asked, askedPayments } = await readYear('2021', '2022');
-  assert.deepEqual(asked, ['2020-12-31 2022-01-01', '2019-12-31 2020-12-30', '2018-12-31 2019-12-30']);
+  assert.deepEqual(asked, ['2021-01-01 2021-12-31', '2020-01-01 2020-12-31', '2019-01-01 2019-12-31']);
   assert.deepEqual(askedPayments, [
-    '2020-12-31 2022-01-01', '2020-12-31 2021-10-06', '2019-12-31 2020-12-30', '2019-12-31 2020-10-06', '2018-12-31 2019-12-30',
+    '2021-01-01 2021-12-31', '2021-01-01 2021-10-06', '2020-01-01 2020-12-31', '2020-01-01 2020-10-06', '2019-01-01 2019-12-31',
   ]);
-  assert.deepEqual((await readYear('2023', '2022')).asked, ['2022-12-31 2024-01-01']);
-  assert.deepEqual((await readYear('2019', '2020')).asked, ['2018-12-31 2020-01-01'], 'nothing was sold in it');
+  assert.deepEqual((await readYear('2023', '2022')).asked, ['2023-01-01 2023-12-31']);
+  assert.deepEqual((await readYear('2019', '2020')).asked, ['2019-01-01 2019-12-31'], 'nothing was sold in it');
 });
 
 test('payments that the site refuses cost nothing else, and are asked for by themselves', async () => {
@@ -298,7 +298,7 @@ test('payments that the site refuses cost nothing else, and are asked for by the
   const { transactions, lacking, failure } = await read(site, { ...INCREMENTAL, latestSaleDate: '2026-03-08' });
   assert.deepEqual([transactions.length, lacking, failure], [0, ['payments 2026-03'], null]);
   for (const [what, ...days] of [
-    ['2025', '2024-12-31 2026-01-01', '2024-12-31 2025-10-06', '2023-12-31 2024-12-30'],
+    ['2025', '2025-01-01 2025-12-31', '2025-01-01 2025-10-06', '2024-01-01 2024-12-31'],
     ['2025-10-05', '2025-10-04 2025-10-06'], ['2026-03', '2026-02-28 2026-03-05'],
   ] as const) {
     const { asked, askedPayments } = await read(listYears(2025), INCREMENTAL, { only: { kind: 'payments', what } });

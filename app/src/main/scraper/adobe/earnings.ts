@@ -24,7 +24,10 @@ export const getEarnings = createEarningsReader(async (
   const today = formatUtcDate(new Date(clock.now()));
   // Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking.
   const isOld = only ? only.what.length === 'YYYY'.length : !syncState.initialImportComplete;
-  const ranges = only ? [widen(getDays(only.what), today)] : planRanges(syncState, today);
+  // The site's days begin at another hour than ours: days are whole only together with those around them. A year is asked for
+  // without these, as the site need not show more at once.
+  const margin = only && isOld ? 0 : 1;
+  const ranges = only ? [widen(getDays(only.what), margin, today)] : planRanges(syncState, today);
   // A single day is whole, as it is asked for together with those around it.
   const wholeDay = only?.what.length === 'YYYY-MM-DD'.length ? getDays(only.what) : null;
   let availableEarnings: BalanceValue | null = null;
@@ -49,7 +52,7 @@ export const getEarnings = createEarningsReader(async (
     let hasSold = false;
     // What was lacking keeps its name: under others, the user would be told of it again and again.
     const ask = only ? reading.ask : reading.askDays;
-    await ask({ read: days, lists: ['sales'], edges: 'both', isNewest }, async asked => {
+    await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
       const { firstDay, transactions, unlisted, isDoubtful, isBlank } = range;
       const isEmpty = transactions.length === 0;
@@ -61,7 +64,7 @@ export const getEarnings = createEarningsReader(async (
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;
       if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
-      const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, today));
+      const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, margin, today));
       const { sales, lacking } = buildSales(transactions, periods);
       // The site may always count more than it lists. When the user has been told, only looking back goes on, which has an end. But
       // a page without list and count tells nothing of stored sales.
@@ -110,9 +113,9 @@ export const getEarnings = createEarningsReader(async (
   }
 });
 
-/** The site's days begin at another hour than ours: days are whole only together with those around them. */
-function widen({ startDate, endDate }: DateRange, today: string): DateRange {
-  const [lastDay] = [addDays(endDate, 1), today].sort() as [string];
-  const [firstDay] = [addDays(startDate, -1), lastDay].sort() as [string];
+/** With as many days before and after them, until today. */
+function widen({ startDate, endDate }: DateRange, margin: number, today: string): DateRange {
+  const [lastDay] = [addDays(endDate, margin), today].sort() as [string];
+  const [firstDay] = [addDays(startDate, -margin), lastDay].sort() as [string];
   return { startDate: firstDay, endDate: lastDay };
 }
