@@ -17,7 +17,7 @@ const LATE_MS = 2000;
 /** How far the site's clock is behind UTC. */
 const SITE_ZONE_MS = 12 * 60 * 60 * 1000;
 
-const TOO_LONG: SiteAnswer = { ...page('Choose a shorter period'), status: 400 };
+const NO_SUCH_DAYS: SiteAnswer = { ...page('Choose another period'), status: 400 };
 
 /** The lists of items by their path, with what the site calls them. */
 const UPLOADS: Record<string, { status: string; stage: Stage }> = {
@@ -102,7 +102,7 @@ function itemList(site: Site, stage: Stage, query: URLSearchParams, status?: str
 }
 
 function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
-  if (isMoreThanYear(query)) return TOO_LONG;
+  if (!hasDays(site, query)) return NO_SUCH_DAYS;
   const { sales, balance } = site.contributor.getAccount('adobe');
   const dateStart = query.get('start_date')!;
   const endDate = query.get('end_date')!;
@@ -123,7 +123,7 @@ function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
 
 /** The table's rows get their texts when the page has already loaded. */
 function otherPayments(site: Site, query: URLSearchParams): SiteAnswer {
-  if (isMoreThanYear(query)) return TOO_LONG;
+  if (!hasDays(site, query)) return NO_SUCH_DAYS;
   const { payments } = site.contributor.getAccount('adobe');
   const shown = payments.filter(({ time }) => isBetween(time, query.get('start_date')!, query.get('end_date')!));
   const table = `<table>${shown.map(createPaymentHtml).join('')}</table>
@@ -157,10 +157,12 @@ function sitePage(title: string, content: string): SiteAnswer {
   return { headers, body: String(body).replace('lang="en"', 'lang="en-US"') };
 }
 
-/** Sales and payments are shown for a year at most. */
-function isMoreThanYear(query: URLSearchParams): boolean {
+/** Sales and payments are shown for a year at most, and a bare site has no page for the time before there were any files. */
+function hasDays({ contributor, isGenerous }: Site, query: URLSearchParams): boolean {
+  const { items, sales } = contributor.getAccount('adobe');
   const [first, last] = ['start_date', 'end_date'].map(name => Date.parse(query.get(name)!)) as [number, number];
-  return last - first >= 366 * DAY_MS;
+  const beginning = Math.min(items.at(-1)?.uploadedAt ?? 0, sales.at(-1)?.time ?? Infinity);
+  return last - first < 366 * DAY_MS && (isGenerous || last > beginning - 2 * DAY_MS);
 }
 
 function isBetween(time: number, startDate: string, endDate: string): boolean {

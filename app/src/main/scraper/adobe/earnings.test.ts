@@ -272,9 +272,20 @@ test('days that a site refuses are lacking with their month, but without the new
     });
     const { transactions, lacking, failure } = await read(refuse('2024-03-06', '2022-08-20'), HISTORY);
     assert.deepEqual([transactions.length, failure], [3, null]);
-    assert.deepEqual(lacking, ['sales 2024-03', 'sales 2022-08']);
+    assert.deepEqual(lacking, ['sales 2024-03']);
     const outage = await read(refuse('2026-03-05'), HISTORY);
     assert.equal(outage.failure, trouble.message);
+  }
+});
+
+test('a site that shows nothing of the time before the first file has refused nothing', async () => {
+  const site = {
+    ...listYears(2026, '02-25'), payments: [{ dateText: '2026-02-25', paymentType: 'Bonus', amountText: '$65.00' }],
+    onLoad: ({ startDate }: DateRange): void => { if (startDate < '2025-12-11') throw BUSY; },
+  };
+  for (const syncState of [{ earliestAssetCreationDate: '2026-01-10' }, INCREMENTAL]) {
+    const { payments, lacking, failure } = await read(site, syncState);
+    assert.deepEqual([payments.size, lacking, failure], [1, [], null]);
   }
 });
 

@@ -5,13 +5,13 @@ import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { SiteError } from '../pages/siteError.ts';
+import { isRefusal, isTimeout, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
 import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
-import { getYearBefore, planRanges } from './earningsRanges.ts';
+import { getFirstUpload, getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
 /** Every sale and account-level payment since the last read. */
@@ -52,7 +52,7 @@ export const getEarnings = createEarningsReader(async (
     let hasSold = false;
     // What was lacking keeps its name: under others, the user would be told of it again and again.
     const ask = only ? reading.ask : reading.askDays;
-    await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest }, async asked => {
+    await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest, isDoubtful: isUnlikely(days) }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
       const { firstDay, transactions, unlisted, isDoubtful, isBlank } = range;
       const isEmpty = transactions.length === 0;
@@ -87,14 +87,24 @@ export const getEarnings = createEarningsReader(async (
     return stored.some(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
+  /** Before the oldest file that is left, only files that are gone can have sold. When none did in the month after, the site need not answer. */
+  function isUnlikely({ endDate }: DateRange): boolean {
+    return endDate < (getFirstUpload(syncState) ?? '') && !areStored({ startDate: endDate, endDate: addDays(endDate, 30) });
+  }
+
   function arePaymentsStored(days: DateRange): boolean {
     return getStoredSales(days, 'payments').length > 0;
   }
 
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
   async function readPayments(days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1))): Promise<void> {
-    await reading.ask({ read: days, lists: ['payments'] }, async () => {
-      const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock);
+    await reading.ask({ read: days, lists: ['payments'], isDoubtful: isUnlikely(days) }, async () => {
+      const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock).catch((error: unknown) => {
+        if (shownDays.startDate >= days.startDate || !isRefusal(error) || isTimeout(error)) throw error;
+        return null;
+      });
+      // The site need not answer for the time before the first file. These days are enough: the next update asks for a year again.
+      if (!page) return { read: days, edges: 'first', lists: ['payments'], ...await loadOtherPaymentsRange(scrapeWindow, days, clock) };
       const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
       // Who was elsewhere then can have it stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };

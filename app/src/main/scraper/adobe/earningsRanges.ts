@@ -8,15 +8,20 @@ const initialImportMarginDays = 30;
 
 /** What one read has to cover, newest first. */
 export function planRanges(syncState: Partial<EarningsSyncState>, today: string): DateRange[] {
-  const { initialImportComplete, earliestAssetCreationDate, readStretches = [] } = syncState;
+  const { initialImportComplete, readStretches = [] } = syncState;
   const listRanges = (startDate: string): DateRange[] => (
     findUnreadDays({ startDate, endDate: today }, readStretches).reverse().flatMap(createHistoricalWindows));
   if (initialImportComplete) return listRanges(getReadStart(syncState) ?? today);
-  const earliestTime = valueToTimestamp(earliestAssetCreationDate);
-  const earliestDay = earliestTime === null ? today : formatUtcDate(new Date(earliestTime));
-  const [firstDay] = [addDays(earliestDay, -initialImportMarginDays), ...readStretches.map(({ startDate }) => startDate)].sort();
+  const earliestDay = addDays(getFirstUpload(syncState) ?? today, -initialImportMarginDays);
+  const [firstDay] = [earliestDay, ...readStretches.map(({ startDate }) => startDate)].sort();
   // What has left the portfolio can have sold before the oldest item that is still there.
   return [...listRanges(firstDay!), getYearBefore(firstDay!)];
+}
+
+/** The day of the oldest file that is left. Known only to a first import, and null also when no file has a date. */
+export function getFirstUpload({ earliestAssetCreationDate }: Partial<EarningsSyncState>): string | null {
+  const time = valueToTimestamp(earliestAssetCreationDate);
+  return time === null ? null : formatUtcDate(new Date(time));
 }
 
 /** Years that touch but do not overlap, newest first: the site is asked for no more than one at a time. */

@@ -36,15 +36,18 @@ test('a first refresh stores everything, to the last page, also what is alike an
   site.onRequest = ({ query }) => {
     if (query.get('start_date')?.startsWith('2024')) site.trouble = { kind: 'drop' };
   };
-  // The years before are noted as lacking.
-  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2023, 2024, 2025\. /);
+  // The days before are noted as lacking, but none before there were any files.
+  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2024, .*March 2025\. /);
   assert.deepEqual(readPages('/portfolio'), ['1', '2', '3']);
   assert.ok(readPages('/insights/sales-earnings').includes('3'));
 
   site.onRequest = () => {};
   site.trouble = null;
+  // The first of these days are older than all files.
+  site.isGenerous = true;
   assertUpdated(await refresh());
   assertAllStored();
+  site.isGenerous = false;
 });
 
 test('a first import whose list ended too early has the missing files at once', async () => {
@@ -88,7 +91,8 @@ test('a changed page and a session that ends half-way name their step, and the n
   await signIn();
   assertUpdated(await refresh());
   assertAllStored();
-  assert.deepEqual(readPages('/insights/sales-earnings'), [null], 'only the days since the last sale');
+  const asked = site.requests.filter(({ path, query }) => path === '/insights/sales-earnings' && query.get('end_date')! > '2025');
+  assert.equal(asked.length, 1, 'only the days since the last sale');
 });
 
 test('payments that the site fails to show cost only themselves, and come with the next refresh', async () => {

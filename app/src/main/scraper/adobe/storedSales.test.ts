@@ -152,6 +152,20 @@ test('days that were lacking come with the next update, and with them all sales 
   assert.deepEqual(problems.map(problem => problem !== null), [true, false, false]);
 });
 
+for (const [what, lastSale, toldDays, comesOn] of [
+  ['told, and come with the next update, when they sold until then', '2024-12-20', [0], 1],
+  ['looked for a week later when nothing sold in the month after', '2024-10-20', [], 7],
+] as const) {
+  test(`sales of deleted files that the site refuses to a first import are ${what}`, async () => {
+    const all = [...sales, ...[lastSale, '2024-09-10', '2023-12-24'].map(day => createSale(9, `${day}T12:00:00Z`))];
+    const { stored, problems } = await live(Array.from({ length: 8 }, (_, day) => ({
+      sales: all, onLoad: ({ endDate }) => { if (day === 0 && endDate < '2024-12-02') throw new SiteError('busy'); },
+    })));
+    assert.equal(stored.findIndex(rows => rows.length === all.length), comesOn);
+    assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), toldDays);
+  });
+}
+
 test('a late sale that an interrupted first import meets takes the place of no other one of its day', async () => {
   const [late, early] = ['2026-02-26T20:00:00Z', '2026-02-26T04:00:00Z'].map(time => createSale(1, time));
   const endSession = ({ startDate }: { startDate: string }): void => {
