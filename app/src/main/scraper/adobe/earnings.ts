@@ -52,7 +52,7 @@ export const getEarnings = createEarningsReader(async (
     let hasSold = false;
     // What was lacking keeps its name: under others, the user would be told of it again and again.
     const ask = only ? reading.ask : reading.askDays;
-    await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest, isDoubtful: isUnlikely(days) }, async asked => {
+    await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest, isDoubtful: createDoubt(days) }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
       const { firstDay, transactions, unlisted, isDoubtful, isBlank } = range;
       const isEmpty = transactions.length === 0;
@@ -87,9 +87,13 @@ export const getEarnings = createEarningsReader(async (
     return stored.some(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
-  /** Before the oldest file that is left, only files that are gone can have sold. When none did in the month after, the site need not answer. */
-  function isUnlikely({ endDate }: DateRange): boolean {
-    return endDate < (getFirstUpload(syncState) ?? '') && !areStored({ startDate: endDate, endDate: addDays(endDate, 30) });
+  /**
+   * Tells which of the days the site need not answer for: before the oldest file that is left, only files that are gone can have sold,
+   * and none of them did later, nor in the month after all of these days.
+   */
+  function createDoubt(days: DateRange): (refused: DateRange) => boolean {
+    const [lastDay] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
+    return ({ endDate }) => endDate < lastDay && !areStored({ startDate: endDate, endDate: lastDay });
   }
 
   function arePaymentsStored(days: DateRange): boolean {
@@ -98,7 +102,7 @@ export const getEarnings = createEarningsReader(async (
 
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
   async function readPayments(days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1))): Promise<void> {
-    await reading.ask({ read: days, lists: ['payments'], isDoubtful: isUnlikely(days) }, async () => {
+    await reading.ask({ read: days, lists: ['payments'], isDoubtful: createDoubt(days) }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock).catch((error: unknown) => {
         if (shownDays.startDate >= days.startDate || !isRefusal(error) || isTimeout(error)) throw error;
         return null;

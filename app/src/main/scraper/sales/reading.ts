@@ -16,7 +16,7 @@ interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> 
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
   isNewest?: boolean;
   /** There may be nothing to show: when the site refuses it, nobody is told. */
-  isDoubtful?: boolean;
+  isDoubtful?: (refused: Asked) => boolean;
 }
 
 export type SalesReading = ReturnType<typeof createSalesReading>;
@@ -72,10 +72,10 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
     return isShown ?? false;
   }
 
-  function refuse(part: Part<Days>): false {
+  function refuse<Asked extends Days>(part: Part<Asked>): false {
     const { isNewest, isDoubtful, read, lists } = part;
     const names = getNames(part);
-    const lack = isDoubtful ? { lacking: [], doubtful: names } : { lacking: names.map(what => ({ what })) };
+    const lack = isDoubtful?.(read) ? { lacking: [], doubtful: names } : { lacking: names.map(what => ({ what })) };
     // The next read asks for them anyway.
     if (isNewest) newestFailure = asking.getFailure();
     else refused.push({ read, ...(lists && { lists }), sales: [], ...lack, isRefused: true });
@@ -95,7 +95,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   return { ask, askDays, handOver, noteShown, isWell, end };
 }
 
-function getNames({ read, edges }: Part<Days>): string[] {
+function getNames({ read, edges }: Pick<Part<Days>, 'read' | 'edges'>): string[] {
   if (typeof read === 'string') return [read];
   // At the edges, sales of the days around are among the others.
   const margin = edges ? 1 : 0;
