@@ -16,4 +16,5 @@ await testHabits('adobe', [
     'two days of works', 'amounts before the currency', 'its last year only',
   ],
   ['a small account'],
+  ['busy days without times'],
 ]);

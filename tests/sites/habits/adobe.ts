@@ -102,6 +102,24 @@ export const ADOBE_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'busy days without times': {
+    does: 'sells two files so often in a day that they fill several pages, and tells only the days of its sales',
+    sites: {
+      adobe: {
+        books: ({ account, now, startedAt }) => {
+          const before = account.sales.filter(({ time }) => time < startedAt);
+          const [sale, other] = [before[0]!, before.find(({ item }) => item !== before[0]!.item)!];
+          const sales = Array.from({ length: 350 }, (_, index) => (
+            { ...(index % 7 < index % 4 ? sale : other), time: startedAt - 2 * DAY_MS }));
+          // In the afternoon, the site has the same day as the rest of the world.
+          account.sales = [...account.sales, ...sales]
+            .map(each => ({ ...each, time: (Math.floor(each.time / DAY_MS) + 0.6) * DAY_MS }))
+            .filter(({ time }) => time < now).sort((a, b) => b.time - a.time);
+        },
+        pages: () => ({ [SALES]: rewriteText(/(?<="saleDate":"[^"]{10})T[^"]+/g, '') }),
+      },
+    },
+  },
   'times in Tokyo': {
     does: 'writes the times of sales as they are in Tokyo, with their offset',
     sites: {

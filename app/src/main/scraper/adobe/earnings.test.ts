@@ -139,6 +139,16 @@ test('equal sales are numbered, and fill a page if need be', async () => {
   ]);
 });
 
+test('a few items can fill several pages of a day, but a page that comes again is none', async () => {
+  const sales = [1, 2, 3, 1, 3, 2, 2, 1, 3].map(id => createSale(id, '2026-03-04'));
+  assert.equal((await read({ sales, pageSize: 3 })).transactions.length, 9);
+  for (const place of [3, 6]) {
+    const again = sales.toSpliced(place, 3, ...sales.slice(place - 3, place));
+    const { transactions, lacking } = await read({ sales: again, pageSize: 3 });
+    assert.deepEqual([transactions, lacking], [[], ['sales 2026-03']]);
+  }
+});
+
 test('a row without a readable day, amount or currency is lacking', async () => {
   const sale = createSale(1, '2026-03-04T10:00:00Z');
   const rows = [{ commissionAmount: '0,35' }, { commissionAmount: null }, { currencyCode: 'dollars' }, { saleDate: 'soon' }, {}];

@@ -56,10 +56,11 @@ export async function loadCompleteEarningsRange(
 /** `repeated`: the sales that were met on two pages. */
 async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clock: Clock) {
   const { transactions, ...firstPage } = await loadEarningsPage(scrapeWindow, range, 1, clock);
-  const pageSize = transactions.length;
-  const known = new Set(transactions.map(createTransactionKey));
+  const firstKeys = transactions.map(createTransactionKey);
+  const known = new Set(firstKeys);
+  const shownPages = new Set([firstKeys.join('||')]);
   const repeated: string[] = [];
-  const expected = firstPage.total ?? pageSize;
+  const expected = firstPage.total ?? transactions.length;
   let [total, pages, moved] = [firstPage.total ?? Infinity, firstPage.pages ?? 1, 0];
   for (let number = 2; number <= pages; number += 1) {
     const page = await loadEarningsPage(scrapeWindow, range, number, clock);
@@ -68,12 +69,13 @@ async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clo
     const sales = page.transactions.slice(moved);
     moved = Math.max(0, moved - page.transactions.length);
     const keys = sales.map(createTransactionKey);
-    const again = keys.filter(key => known.has(key));
-    // One item can sell more often in a day than a page has rows.
-    if (again.length === pageSize && new Set(again).size > 1) {
+    // A few items can sell more often in a day than a page has rows. But several hardly do so in the same order again.
+    const shown = keys.join('||');
+    if (shownPages.has(shown) && new Set(keys).size > 1) {
       throw new SiteError(`Adobe returned duplicate transaction data for earnings page ${number}.`);
     }
-    repeated.push(...again);
+    shownPages.add(shown);
+    repeated.push(...keys.filter(key => known.has(key)));
     for (const key of keys) known.add(key);
     transactions.push(...sales);
     total = Math.max(total, page.total ?? 0);
