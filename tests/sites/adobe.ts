@@ -96,8 +96,11 @@ function itemList(site: Site, stage: Stage, query: URLSearchParams, status?: str
     const { items: content, ...pagination } = takePage(items, number, limit);
     const contentMeta = { contentTotal: pagination.total, contentPages: pagination.pages };
     if (site.isGenerous) return statePage('Files', { content, contentMeta, view: { pagination: { ...pagination, status } } });
-    const list = status ? { contentMeta, view: { pagination: { status } } } : {};
-    return statePage('Files', { content, ...list }, '', LATE_MS / site.speed);
+    if (!status) return statePage('Files', { content }, '', LATE_MS / site.speed);
+    const view = { pagination: { status } };
+    // Until the list comes, the page has an empty one.
+    const start = `<script>__react_context__ = ${JSON.stringify({ reduxState: { content: [], contentMeta: {}, view } })};</script>`;
+    return statePage('Files', { content, contentMeta, view }, start, LATE_MS / site.speed);
   });
 }
 

@@ -24,8 +24,10 @@ export function createItemList(
   const findPage = async () => {
     const state = await findInState(scrapeWindow, ({ content, contentMeta, view }) => (
       Array.isArray(content) ? { items: content, total: contentMeta?.contentTotal, status: view?.pagination?.status } : null));
-    // The site can show another list than the one that was asked for.
-    return key && state?.status !== key ? null : state;
+    if (!key || !state) return state;
+    // The site can show another list than the one that was asked for. And an empty one that it doesn't count is still to come.
+    const isThere = state.items.length > 0 || toNumber(state.total) !== null;
+    return isThere && state.status === key ? state : null;
   };
   return {
     site,

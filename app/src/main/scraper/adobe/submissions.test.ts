@@ -110,9 +110,10 @@ test('a list that cannot be read saves nothing and names itself', async () => {
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 
-test('a site that counts several items over an empty list moves nothing to gone', async () => {
+test('an empty list moves nothing to gone while the site counts several items or does not count them', async () => {
   await sync({ new: createItems(5, 1) });
   assert.equal((await sync({}, createLists({}, 5))).gone, 0);
+  await assert.rejects(sync({}, createLists({}, Number.NaN)), /new list data did not become available/);
   assert.deepEqual(readStatuses(), { 5: ['not_submitted', null] });
 });
 
