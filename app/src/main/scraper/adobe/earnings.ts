@@ -3,7 +3,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
-import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
+import type { BalanceValue, DateRange, EarningsSyncState, Lacking } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -24,9 +24,7 @@ export const getEarnings = createEarningsReader(async (
   const today = formatUtcDate(new Date(clock.now()));
   // Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking.
   const isOld = only ? only.what.length === 'YYYY'.length : !syncState.initialImportComplete;
-  // The site's days begin at another hour than ours: days are whole only together with those around them. A year is asked for
-  // without these, as the site need not show more at once.
-  const margin = only && isOld ? 0 : 1;
+  const margin = getMargin(only);
   const ranges = only ? [widen(getDays(only.what), margin, today)] : planRanges(syncState, today);
   // A single day is whole, as it is asked for together with those around it.
   const wholeDay = only?.what.length === 'YYYY-MM-DD'.length ? getDays(only.what) : null;
@@ -88,8 +86,8 @@ export const getEarnings = createEarningsReader(async (
   }
 
   /**
-   * Tells which of the days the site need not answer for: before the oldest file that is left, only files that are gone can have sold,
-   * and none of them did later, nor in the month after all of these days.
+   * Tells which of the days the site need not answer for. Before the oldest file that is left, only files that are gone can have sold:
+   * that they did is known by what they sold later, until a month after these days.
    */
   function createDoubt(days: DateRange): (refused: DateRange) => boolean {
     const [lastDay] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
@@ -126,6 +124,14 @@ export const getEarnings = createEarningsReader(async (
     });
   }
 });
+
+/**
+ * The site's days begin at another hour than ours: days are whole only together with those around them. A year that was lacking is
+ * asked for without these, as the site need not show more at once.
+ */
+function getMargin(only?: Lacking): number {
+  return only?.what.length === 'YYYY'.length ? 0 : 1;
+}
 
 /** With as many days before and after them, until today. */
 function widen({ startDate, endDate }: DateRange, margin: number, today: string): DateRange {
