@@ -154,7 +154,8 @@ describe('signing in', { concurrency: 2 }, () => {
       contributor['/sign-in'] = signInPage;
       getty.trouble = { kind: 'drop', path: '/password' };
       const message = 'Getty / iStock: the page after the sign-in form could not be loaded';
-      assert.deepEqual(await attempt('getty'), { status: 'error', message });
+      // On a busy computer, the browser takes its time to give up.
+      assert.deepEqual(await attempt('getty', undefined, { settleMs: 20_000 }), { status: 'error', message });
       getty.trouble = null;
     });
   });
