@@ -153,9 +153,10 @@ function salesList(site: Site, number: number): SiteAnswer {
 
 /** That for pictures is always there. */
 function createTabs(site: Site, items: Item[]): string {
+  const [unit] = showOne(site, ['', ' files']);
   return Object.entries(TYPES).map(([type, { label }]) => {
     const count = items.filter(item => getType(item) === type).length;
-    const tab = `<a href="?type=${type}">${label} (${count.toLocaleString('en-US')})</a>`;
+    const tab = `<a href="?type=${type}">${label} (${count.toLocaleString('en-US')}${unit})</a>`;
     return count > 0 || type === 'image' ? tab : more(site, tab);
   }).join('\n');
 }

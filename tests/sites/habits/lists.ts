@@ -10,7 +10,7 @@ const COUNTS: Partial<Record<AgencyId, { paths: string[]; number: RegExp }>> = {
     paths: ['/', '/portfolio', '/portfolio/photos', '/en/uploads', '/en/uploads/review'],
     number: /(?<="(?:contentTotal|total)":)\d+/g,
   },
-  depositphotos: { paths: ['/files.html', '/files/page:number.html', '/files/:list.html'], number: /(?<=\()\d+(?=\)<)/g },
+  depositphotos: { paths: ['/files.html', '/files/page:number.html', '/files/:list.html'], number: /(?<=\()\d+(?=( files)?\)<)/g },
   dreamstime: { paths: ['/account/online-files'], number: /(?<=Showing [\d -]+ of )\d+/g },
   getty: { paths: ['/portfolio/:name'], number: /(?<="totalNumberOfResults":")\d+/g },
   pond5: { paths: ['/artist/:name'], number: /(?<="(?:Photos|Videos)","value":"?|-count-(?:Photos|Videos)">)\d+/g },

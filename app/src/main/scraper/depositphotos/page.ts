@@ -63,9 +63,9 @@ export function readTypeTabs(_page: PageTools, content: ParentNode = document): 
   return Object.fromEntries(tabs.map(tab => [tab.getAttribute('href')!.slice('?type='.length), tab.textContent!]));
 }
 
-/** The number of files that the tab tells; null when there is none. */
+/** The number of files that the tab tells: 12 of "4K videos (12 files)"; null when there is none. */
 export function readTabCount(tab = ''): number | null {
-  return readCount(/\(\s*(\d[\d.,\s]*)\)/.exec(tab)?.[1] ?? '');
+  return readCount(/\(\s*(\d[\d.,\s]*)(?!\w)/.exec(tab)?.[1] ?? '');
 }
 
 /** The keywords as the site's details have them, or as they are stored. */

@@ -6,7 +6,7 @@ import { site, type TypeTabs } from './page.ts';
 import { buildPortfolioSnapshot, buildRecord, updateRecord } from './portfolio.ts';
 
 const tabs: TypeTabs = {
-  image: 'Images (1,120)', png: 'PNG ( 3 )', vector: 'Vectors (0)', video: '4K Videos (7)', audio: 'Audio (2)', models: '3D (9)',
+  image: 'Images (1,120)', png: 'PNG ( 3 )', vector: 'Vectors (0)', video: '4K Videos (7 files)', audio: 'Audio (2)', models: '3D (9)',
 };
 
 test('the type tabs count the portfolio, and a changed page does not pass for an empty one', () => {

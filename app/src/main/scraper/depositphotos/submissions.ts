@@ -161,7 +161,7 @@ function readListPage(): ListPage {
   ];
   const readLinks = (selector: string): string[] => {
     const links = Array.from(document.querySelectorAll<HTMLAnchorElement>(selector));
-    return links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\s*\)/.test(text))
+    return links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\b/.test(text))
       .map(link => link.pathname + link.search);
   };
   return {
