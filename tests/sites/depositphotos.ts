@@ -30,7 +30,7 @@ export const TYPES: Record<string, { label: string; pageSize: number }> = {
 const LONG_PAGE = 40;
 const SALES_PER_PAGE = 25;
 /** The longest time for which a list can wait for its files. */
-const LATE_MS = 10_000;
+const LATE_MS = 14_000;
 
 /** The lists of items that are not online. */
 const LISTS: Record<string, Stage[]> = {

@@ -36,8 +36,8 @@ export interface SiteItem {
   thumb?: string;
 }
 
-/** Scripts fill the site's pages up to ten seconds after these have loaded, and nothing says that there is nothing to come. */
-const LATEST_MS = 12_000;
+/** Scripts fill the site's pages up to 15 seconds after these have loaded, and nothing says that there is nothing to come. */
+const LATEST_MS = 15_000;
 const SETTLED_MS = 500;
 
 /** Opens a page and waits until it is filled, or until nothing comes any more. `read` runs in the page. */
