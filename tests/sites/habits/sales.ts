@@ -115,12 +115,12 @@ export const SALES_HABITS: Record<string, Habit> = {
     },
   },
   'taxes with a minus': {
-    does: 'has a column behind the amounts, and takes a cent of taxes off',
+    does: 'has a column behind the amounts, takes taxes off, and rounds to cents',
     sites: {
       depositphotos: {
         pages: () => Object.fromEntries(['/sales.html', '/sales/page:number.html'].map(path => [path, rewrite(text => text
           .replace(/\$([\d.]+) (<\/td><td>\s*)\$0\.000(?= )/g, (_, net: string, between: string) => (
-            `$${(Number(net) + 0.01).toFixed(3)} ${between}-$0.010`))
+            `$${(Number(net) + 0.02).toFixed(2)} ${between}-$0.01`))
           .replace(/(?<=<\/td>)(?=<\/tr>)/g, '<td>Worldwide</td>'))])),
       },
     },

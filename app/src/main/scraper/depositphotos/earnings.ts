@@ -9,8 +9,8 @@ import { createListReader, findProblem, type ListedSale } from '../sales/salesPa
 import { site } from './page.ts';
 
 const COLUMN_COUNT = 9;
-/** Each of the three amounts is rounded to a tenth of a cent. */
-const MOST_ROUNDING = 0.0011;
+/** Each of the three amounts can be rounded to a cent. */
+const MOST_ROUNDING = 0.011;
 
 /** Every sale and other payment since the last read, each once, newest first. */
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapePage, page, clock) => {
