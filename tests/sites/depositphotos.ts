@@ -14,7 +14,8 @@ const FORM = `<form method="post" action="/login.html">
 /** The form comes only when the user has chosen it over the other sign-in services. */
 const CHOICE = `
   <button>Login with Another Service</button>
-  <button id="withEmail">Login with Email</button>
+  <button id="withEmail">Login with
+    Email</button>
   <script>
     document.querySelector('#withEmail').onclick = event => { event.target.outerHTML = ${JSON.stringify(FORM)}; };
   </script>`;

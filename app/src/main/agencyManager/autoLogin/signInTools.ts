@@ -59,7 +59,7 @@ function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomain
   }
 
   function findShownByText(selector: string, text: RegExp, scope?: ParentNode): HTMLElement | undefined {
-    return findAllShown(selector, scope).find(element => text.test((element.textContent ?? '').trim()));
+    return findAllShown(selector, scope).find(element => text.test(page.text(element)!));
   }
 
   /**
