@@ -143,8 +143,10 @@ function statusList(site: Site, list: string, type: string | null, number: numbe
   });
 }
 
+/** An empty list has one page only. */
 function salesList(site: Site, number: number): SiteAnswer {
   const { items } = takeUpToLast(listEntries(site, 'depositphotos'), number, SALES_PER_PAGE);
+  if (items.length === 0 && number > 1) return memberPage(site, 'Sales', '');
   const rows = items.map(entry => `<tr>${createCells(entry).map(cell => `<td>\n  ${cell} </td>`).join('')}</tr>`);
   return memberPage(site, 'Sales', `<table>
     ${more(site, `<tr><th></th><th>File ID</th><th>File</th><th>Date</th><th>Size</th><th>Method</th><th>Before tax</th>

@@ -298,11 +298,13 @@ for (const [count, end, behind, lacking] of [
   [55, 'an error behind a shorter page', missPage, []],
   [9, 'an error behind a few sales', missPage, []],
   [60, 'an error behind a full page', missPage, ['2026-02']],
+  [0, 'another page behind an empty one', () => { throw new Error('No list.'); }, []],
 ] as [number, string, (sales: ListedSale[]) => ListedSale[], string[]][]) {
   test(`a list of ${count} sales ends with ${end}: ${lacking.length > 0 ? 'there can be more' : 'nothing is lacking'}`, async () => {
     const sales = createSales(count, 5);
     const list = createList(sales, false);
-    const readPage = async (page: number) => (page * PAGE_SIZE < count + PAGE_SIZE ? list.readPage(page) : { sales: behind(sales), pages: null });
+    const isThere = (page: number) => page === 1 || page * PAGE_SIZE < count + PAGE_SIZE;
+    const readPage = async (page: number) => (isThere(page) ? list.readPage(page) : { sales: behind(sales), pages: null });
     const found = await read({ site, readPage });
     assert.deepEqual([found.lacking, found.keys.length, found.isShown], [lacking, count, lacking.length === 0]);
     const onAnotherDay = await read({ site, readPage }, {}, { wasLacking: () => true });

@@ -180,7 +180,8 @@ async function readList(
   async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
     if (pageCount < MOST_PAGES) return number > pageCount || (number === 1 && sales.length === 0);
     const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), () => true);
-    return further !== null && isShownAgain(sales, further.sales);
+    // An empty list need not have a second page.
+    return further === null ? number === 1 : isShownAgain(sales, further.sales);
   }
 
   /**
