@@ -41,7 +41,7 @@ test('an item is what its details and its row tell', () => {
   const record = buildRecord(item, listed);
   assert.deepEqual(record, {
     sourceId: '5', title: null, description: null, filename_orig: 'Depositphotos_5_heron.jpg', type: 'image', status: null,
-    width: null, height: null, isEditorial: true, keywords: ['bird'], thumbnail: '/5.jpg', itemUrl: `${site.origin}/5`,
+    width: null, height: null, isEditorial: true, keywords: ['bird'], thumbnail: `${site.origin}/5.jpg`, itemUrl: `${site.origin}/5`,
     onlineDate: '2026-06-05', views: 1204, downloads: 12, earned: 3.6, revenueShare: null, listTitle: 'Heron',
   });
   assert.deepEqual([listed.title, updateRecord(record, row)], ['Heron', record]);

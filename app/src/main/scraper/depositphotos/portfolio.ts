@@ -74,7 +74,7 @@ export function updateRecord(stored: RawAssetRecord | null, row: ListRow): RawAs
 function readFigures({ cells, thumb }: ListRow): RawAssetRecord {
   const [, , onlineDate = '', views = '', downloads = '', earned = '', revenueShare = ''] = cells;
   return {
-    thumbnail: thumb,
+    thumbnail: completeAddress(thumb),
     onlineDate: readSiteDay(onlineDate),
     views: readAmount(views, 'point'),
     downloads: readAmount(downloads, 'point'),
@@ -96,9 +96,14 @@ export function buildItemRecord(item: SiteItem, id: string): RawAssetRecord {
     height: item.height ?? null,
     isEditorial: item.is_editorial === 'yes',
     keywords: readKeywords(item.keywords),
-    thumbnail: item.thumb || null,
+    thumbnail: completeAddress(item.thumb),
     itemUrl: `${site.origin}/${id}`,
   };
+}
+
+/** The site can leave out its own name, or the protocol. */
+function completeAddress(address: string | null = null): string | null {
+  return address && (URL.parse(address, site.origin)?.href ?? null);
 }
 
 function createItemList(scrapeWindow: ScrapePage, type: string, count: number, clock: Clock): ItemList<ListRow> {
