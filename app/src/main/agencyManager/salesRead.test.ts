@@ -1,15 +1,16 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
+import { DAY_MS } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { saveEarnings } from '../database/assetDb/earningsStore.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
-import type { LackingKind } from '../database/records.ts';
+import type { LackingKind, RawEarningsTransaction } from '../database/records.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import { getDays } from '../scraper/sales/answers.ts';
-import { bookSales, readSales } from './salesRead.ts';
+import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 
 const db = openTestDatabase();
 const agency = getAgency('adobe');
@@ -59,6 +60,27 @@ for (const [rule, shown, tries] of [
     noteAsLacking(MONTHS.slice(0, 3));
     await askAgain(what => what === shown);
     assert.deepEqual(countTries().sort(), tries);
+  });
+}
+
+for (const [what, saleDate, isNews] of [['first sale is news', '2026-02-19', true], ['old sales are none', '2023-05-01', false]] as const) {
+  test(`after an outage, an account’s ${what}`, async () => {
+    db.exec('UPDATE earnings_sync_state SET initial_import_complete = 0');
+    const clock = createTestClock(Date.parse('2026-02-16T10:00Z'));
+    const update = async (sales: RawEarningsTransaction[] | null): Promise<boolean> => {
+      const getEarnings: AgencyReader['getEarnings'] = async (_window, _agency, _state, { onAnswer } = {}) => {
+        if (!sales) throw new Error('It never loads.');
+        await onAnswer!({ read: { startDate: '2023-01-01', endDate: '2026-02-28' }, sales, lacking: [] });
+        return { transactions: [], initialImportComplete: true };
+      };
+      const read = await readSales({ agency, reader: { getEarnings }, scrapeWindow: {}, report: () => {}, clock } as never, store);
+      markSalesRead(store, read, clock);
+      await clock.sleep(DAY_MS);
+      return !read.isHistory;
+    };
+    for (const _ of [1, 2]) await update([]);
+    await assert.rejects(update(null));
+    assert.equal(await update([{ id: 7, saleDate, commissionAmount: 1 }]), isNews);
   });
 }
 

@@ -87,8 +87,9 @@ export async function readSales(
   await store.saveItems(earnings?.syntheticAssets ?? []);
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   if (!isFirstImport) await askAgain();
-  const isHistory = hasFoundOlder
-    || (isFirstImport && (!before.initialImportComplete || earliestSale < (getReadStart(before) ?? '')));
+  // An outage can have left the import open that was to look for older sales.
+  const wasImported = before.initialImportComplete || (!before.latestSaleDate && notesAtStart.some(({ kind }) => kind === HISTORY.kind));
+  const isHistory = hasFoundOlder || (isFirstImport && (!wasImported || earliestSale < (getReadStart(before) ?? '')));
   // Who reads statements has asked for a known one.
   const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
