@@ -63,6 +63,13 @@ for (const [rule, shown, tries] of [
   });
 }
 
+test('a day that is refused is asked for once, also when a sale of it is missing', async () => {
+  saveEarnings(agency.id, [{ id: 7, saleDate: '2026-01-20', commissionAmount: 1 }]);
+  db.exec("UPDATE earnings SET missing_since = '2026-02-01'");
+  noteAsLacking(['2026-01-20', '2026-01-21']);
+  assert.equal(await askAgain(() => false), 2);
+});
+
 for (const [what, saleDate, isNews] of [['first sale is news', '2026-02-19', true], ['old sales are none', '2023-05-01', false]] as const) {
   test(`after an outage, an account’s ${what}`, async () => {
     db.exec('UPDATE earnings_sync_state SET initial_import_complete = 0');

@@ -164,7 +164,9 @@ export async function readSales(
         // What isn't reached is still due with the next update.
         if (clock.now() - startedAt > longestMs) break;
         const answeredBefore = answered.length;
-        const isShown = await asking.ask(`${only.kind} of ${what}`, async () => {
+        const name = `${only.kind} of ${what}`;
+        // It can be noted for several reasons.
+        const isShown = !asking.isRefused(name) && await asking.ask(name, async () => {
           const onAnswer = (answer: SalesAnswer) => takeAnswer(limitAnswer(answer, what, store), lookBack);
           await reader.getEarnings(scrapeWindow, agency, syncState, { ...options, onAnswer, only });
           return true;
