@@ -10,7 +10,7 @@ import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
-import { buildSales, loadCompleteEarningsRange } from './earningsPages.ts';
+import { buildSales, judgeRange, loadCompleteEarningsRange } from './earningsPages.ts';
 import { getFirstUpload, getYearBefore, planRanges } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
@@ -52,28 +52,24 @@ export const getEarnings = createEarningsReader(async (
     const ask = only ? reading.ask : reading.askDays;
     await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest, isDoubtful: createDoubt(days) }, async asked => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
-      const { firstDay, transactions, unlisted, isDoubtful, isBlank } = range;
-      const isEmpty = transactions.length === 0;
-      const isLost = isEmpty && !wholeDay && (isBlank || unlisted > 0) && areStored(asked);
-      const problem = range.problem ?? (isLost ? 'Adobe earnings page failed: sales history missing' : null);
-      // A changed page must not pass for one without new sales. But single ones can be counted and no longer be listed.
-      if (isNewest && isEmpty && problem && (isBlank || range.problem)) throw new SiteError(problem, { outlook: 'lasting' });
+      const { firstDay, transactions, unlisted } = range;
+      const verdict = judgeRange(range, {
+        isNewest, isSingleDay: wholeDay !== null, isLongLacking: only !== undefined && isLongLacking(only), areStored: () => areStored(asked),
+      });
+      const reason = range.problem ?? 'Adobe earnings page failed: sales history missing';
+      if (verdict === 'failure') throw new SiteError(reason, { outlook: 'lasting' });
       if (isNewest) availableEarnings = range.availableEarnings;
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;
       if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
       const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, margin, today));
       const { sales, lacking } = buildSales(transactions, periods);
-      // The site may always count more than it lists. When the user has been told, only looking back goes on, which has an end. But
-      // a page without list and count tells nothing of stored sales.
-      const isLacking = problem && !(only && unlisted > 0 && isLongLacking(only));
-      if (isLacking) lacking.push(...periods.map(what => ({ what, reason: problem })));
+      if (verdict === 'lacking') lacking.push(...periods.map(what => ({ what, reason })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };
       return {
         ...(wholeDay ? { read: wholeDay } : { read, edges: 'both' }), lists: ['sales'], sales, lacking, unlisted,
-        // When the site lists them at last, their days can have passed. Of a single day, stored sales are known to be missing.
-        ...(!isLacking && (problem || (isDoubtful && !wholeDay)) && { doubtful: periods }),
+        ...(verdict === 'doubtful' && { doubtful: periods }),
       };
     });
     return hasSold;

@@ -23,6 +23,16 @@ const MOST_UNLISTED_SHARE = 1 / 500;
 
 type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
 
+/** What the pages of a range have shown together. */
+interface ShownRange extends Pick<EarningsRange, 'transactions' | 'isBlank'> {
+  /** How many sales the site counts beyond those that it lists. */
+  unlisted: number;
+  /** These are more than a large account always has. */
+  isDoubtful: boolean;
+  /** Why the range does not fit together. */
+  problem: string | null;
+}
+
 /**
  * Reads a range until it fits together: it has as many sales as the site counts, and none is on two pages. Otherwise one was
  * taken off the list meanwhile, and another one has moved to a page that was read before. But the site can also count sales that
@@ -30,7 +40,7 @@ type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
  */
 export async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
-): Promise<EarningsRange & { unlisted: number; isDoubtful: boolean; problem: string | null }> {
+): Promise<EarningsRange & ShownRange> {
   let lastFinding = '0';
   for (let attempt = 1; ; attempt += 1) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
@@ -117,6 +127,39 @@ async function loadEarningsPage(scrapeWindow: ScrapePage, { startDate, endDate }
   const availableEarnings = available === 0 ? 0 : available || null;
   const isBlank = !Array.isArray(history) && total === null;
   return { firstDay: dateStart, transactions, pages: toNumber(pagination?.pages), total, isBlank, availableEarnings };
+}
+
+/** What is known of a range before it is read. */
+interface AskedRange {
+  isNewest: boolean;
+  isSingleDay: boolean;
+  /** It was lacking for so long that it is asked for only once a week. */
+  isLongLacking: boolean;
+  /** Whether sales of these days are stored. */
+  areStored: () => boolean;
+}
+
+/**
+ * What a range has shown of its sales:
+ * - `whole`: all that there are.
+ * - `doubtful`: all for now, but the site can list more of them later.
+ * - `lacking`: some are missing.
+ * - `failure`: not one of the newest, though there are some.
+ */
+export function judgeRange(
+  { transactions, unlisted, isDoubtful, isBlank, problem }: ShownRange,
+  { isNewest, isSingleDay, isLongLacking, areStored }: AskedRange,
+): 'whole' | 'doubtful' | 'lacking' | 'failure' {
+  const isEmpty = transactions.length === 0;
+  // Of a single day, stored sales are known to be missing.
+  const isLost = isEmpty && !isSingleDay && (isBlank || unlisted > 0) && areStored();
+  // When the site lists the others at last, their days can have passed.
+  if (!problem && !isLost) return isDoubtful && !isSingleDay ? 'doubtful' : 'whole';
+  // A changed page must not pass for one without new sales. But single ones can be counted and no longer be listed.
+  if (isNewest && isEmpty && (isBlank || problem)) return 'failure';
+  // The site may always count more than it lists. When the user has been told, only looking back goes on, which has an end. But
+  // a page without list and count tells nothing of stored sales.
+  return unlisted > 0 && isLongLacking ? 'doubtful' : 'lacking';
 }
 
 /** The sales, and the rows that can't be read. Without a day, a row can be of any of the `periods`. */
