@@ -3,15 +3,15 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
-import type { BalanceValue, DateRange, EarningsSyncState, Lacking } from '../../database/records.ts';
+import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
-import { getDays, getWholeDays, isWithin } from '../sales/answers.ts';
+import { getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
 import { buildSales, judgeRange, loadCompleteEarningsRange } from './earningsPages.ts';
-import { getFirstUpload, getYearBefore, planRanges } from './earningsRanges.ts';
+import { createRange, getFirstUpload, getYearBefore, type PlannedRange, planReading, widen } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
 /** Every sale and account-level payment since the last read. */
@@ -22,31 +22,26 @@ export const getEarnings = createEarningsReader(async (
 ) => {
   // The site's own day begins later.
   const today = formatUtcDate(new Date(clock.now()));
-  // Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking.
-  const isOld = only ? only.what.length === 'YYYY'.length : !syncState.initialImportComplete;
-  const margin = getMargin(only);
-  const ranges = only ? [widen(getDays(only.what), margin, today)] : planRanges(syncState, today);
-  // A single day is whole, as it is asked for together with those around it.
-  const wholeDay = only?.what.length === 'YYYY-MM-DD'.length ? getDays(only.what) : null;
+  const { ranges, isOld, margin, wholeDay } = planReading(syncState, only, today);
   let availableEarnings: BalanceValue | null = null;
   const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
-  info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
-  for (const [index, days] of ranges.entries()) {
+  info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.days.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
+  for (const [index, range] of ranges.entries()) {
+    const { days, lists } = range;
     onProgress?.(index, ranges.length, days.endDate.slice(0, 'YYYY'.length));
-    const lists = only && index === 0 ? [only.kind] : ['payments', 'sales'];
     if (lists.includes('payments')) await readPayments(days);
-    const hasSold = lists.includes('sales') && await readSales(days, index);
+    const hasSold = lists.includes('sales') && await readSales(range, index);
+    if (!hasSold || !isOld) continue;
     // On the day on which a year's sales were lacking, its payments can have been, too.
-    if (isOld && hasSold && !lists.includes('payments')) await readPayments(days);
+    if (!lists.includes('payments')) await readPayments(days);
     // There can be further sales before.
     const year = getYearBefore(days.startDate);
-    if (isOld && hasSold && index === ranges.length - 1 && !areStored(year)) ranges.push(year);
+    if (index === ranges.length - 1 && !areStored(year)) ranges.push(createRange(year));
   }
   return { availableEarnings: availableEarnings ?? accountSummary?.availableEarnings ?? null, initialImportComplete: true };
 
   /** Tells whether items were sold in these days. */
-  async function readSales(days: DateRange, index: number): Promise<boolean> {
-    const isNewest = !only && index === 0;
+  async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
     let hasSold = false;
     // What was lacking keeps its name: under others, the user would be told of it again and again.
     const ask = only ? reading.ask : reading.askDays;
@@ -61,10 +56,12 @@ export const getEarnings = createEarningsReader(async (
       if (isNewest) availableEarnings = range.availableEarnings;
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;
-      if (firstDay > asked.startDate && !wholeDay) ranges.splice(index + 1, 0, { ...asked, endDate: addDays(firstDay, -1) });
-      const periods = only && index === 0 ? [only.what] : listPeriods(widen(asked, margin, today));
+      if (firstDay > asked.startDate && !wholeDay) {
+        ranges.splice(index + 1, 0, createRange({ ...asked, endDate: addDays(firstDay, -1) }));
+      }
+      const periods = what ? [what] : listPeriods(widen(asked, margin, today));
       const { sales, lacking } = buildSales(transactions, periods);
-      if (verdict === 'lacking') lacking.push(...periods.map(what => ({ what, reason })));
+      if (verdict === 'lacking') lacking.push(...periods.map(period => ({ what: period, reason })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };
       return {
@@ -120,18 +117,3 @@ export const getEarnings = createEarningsReader(async (
     });
   }
 });
-
-/**
- * The site's days begin at another hour than ours: days are whole only together with those around them. A year that was lacking is
- * asked for without these, as the site need not show more at once.
- */
-function getMargin(only?: Lacking): number {
-  return only?.what.length === 'YYYY'.length ? 0 : 1;
-}
-
-/** With as many days before and after them, until today. */
-function widen({ startDate, endDate }: DateRange, margin: number, today: string): DateRange {
-  const [lastDay] = [addDays(endDate, margin), today].sort() as [string];
-  const [firstDay] = [addDays(startDate, -margin), lastDay].sort() as [string];
-  return { startDate: firstDay, endDate: lastDay };
-}

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { createHistoricalWindows, getOneYearWindowStart, planRanges } from './earningsRanges.ts';
+import { createHistoricalWindows, getOneYearWindowStart, planRanges, planReading } from './earningsRanges.ts';
 
 for (const [end, start] of [
   ['2026-09-11', '2025-09-12'],
@@ -39,5 +39,28 @@ for (const [reason, state, startDate] of [
 ] as const) {
   test(`sales are read from before the ${reason}`, () => {
     assert.deepEqual(planRanges(state, today)[0], { startDate, endDate: today });
+  });
+}
+
+const UPDATE = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
+for (const [what, state, only, expected, ...ranges] of [
+  ['an update', UPDATE, undefined, { isOld: false }, '2026-02-22 2026-03-05 payments,sales newest'],
+  [
+    'a first import', { earliestAssetCreationDate: '2026-02-10' }, undefined, { isOld: true },
+    '2026-01-11 2026-03-05 payments,sales newest', '2025-01-11 2026-01-10 payments,sales',
+  ],
+  ['a year that was lacking', UPDATE, { kind: 'sales', what: '2024' }, { isOld: true, margin: 0 }, '2024-01-01 2024-12-31 sales'],
+  ['a month that was lacking', UPDATE, { kind: 'sales', what: '2026-02' }, { isOld: false }, '2026-01-31 2026-03-01 sales'],
+  ['payments of this month', UPDATE, { kind: 'payments', what: '2026-03' }, { isOld: false }, '2026-02-28 2026-03-05 payments'],
+  [
+    'a day that was lacking', UPDATE, { kind: 'sales', what: '2026-03-02' },
+    { isOld: false, wholeDay: { startDate: '2026-03-02', endDate: '2026-03-02' } }, '2026-03-01 2026-03-03 sales',
+  ],
+] as const) {
+  test(`the days to ask for: ${what}`, () => {
+    const plan = planReading(state, only, today);
+    assert.deepEqual({ ...plan, ranges: [] }, { ranges: [], margin: 1, wholeDay: null, ...expected });
+    assert.deepEqual(plan.ranges.map(({ days, lists, isNewest }) => (
+      `${days.startDate} ${days.endDate} ${lists.join()}${isNewest ? ' newest' : ''}`)), ranges);
   });
 }

@@ -1,12 +1,63 @@
 import { addDays, formatUtcDate, toCalendarDay } from '../../../shared/calendar.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { DateRange, EarningsSyncState } from '../../database/records.ts';
+import type { DateRange, EarningsSyncState, Lacking, LackingKind } from '../../database/records.ts';
+import { getDays } from '../sales/answers.ts';
 import { findUnreadDays, getReadStart } from '../sales/stretches.ts';
 
 /** Sales can carry an earlier date than the item's own record. */
 const initialImportMarginDays = 30;
 
-/** What one read has to cover, newest first. */
+/** Days to ask for, and the lists in which to look for them. */
+export interface PlannedRange {
+  days: DateRange;
+  lists: readonly LackingKind[];
+  /** The latest sales are among them. */
+  isNewest: boolean;
+  /** The year, month or day that was lacking. */
+  what?: string;
+}
+
+interface Plan {
+  /** Newest first. */
+  ranges: PlannedRange[];
+  /** Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking. */
+  isOld: boolean;
+  /** The site's days begin at another hour than ours: they are whole only together with so many around them. */
+  margin: number;
+  /** A single day is whole, as it is asked for together with those around it. */
+  wholeDay: DateRange | null;
+}
+
+/** What one read asks for: what is new, or `only` what was lacking. */
+export function planReading(syncState: Partial<EarningsSyncState>, only: Lacking | undefined, today: string): Plan {
+  if (!only) {
+    const ranges = planRanges(syncState, today).map((days, index) => ({ ...createRange(days), isNewest: index === 0 }));
+    return { ranges, isOld: !syncState.initialImportComplete, margin: 1, wholeDay: null };
+  }
+  const { kind, what } = only;
+  const days = getDays(what);
+  const isYear = what.length === 'YYYY'.length;
+  // A year is asked for without the days around it, as the site need not show more at once.
+  const margin = isYear ? 0 : 1;
+  return {
+    ranges: [{ days: widen(days, margin, today), lists: [kind], isNewest: false, what }],
+    isOld: isYear, margin, wholeDay: what.length === 'YYYY-MM-DD'.length ? days : null,
+  };
+}
+
+/** Days that come up while others are read. */
+export function createRange(days: DateRange): PlannedRange {
+  return { days, lists: ['payments', 'sales'], isNewest: false };
+}
+
+/** With as many days before and after them, until today. */
+export function widen({ startDate, endDate }: DateRange, margin: number, today: string): DateRange {
+  const [lastDay] = [addDays(endDate, margin), today].sort() as [string];
+  const [firstDay] = [addDays(startDate, -margin), lastDay].sort() as [string];
+  return { startDate: firstDay, endDate: lastDay };
+}
+
+/** What a read of new sales has to cover, newest first. */
 export function planRanges(syncState: Partial<EarningsSyncState>, today: string): DateRange[] {
   const { initialImportComplete, readStretches = [] } = syncState;
   const listRanges = (startDate: string): DateRange[] => (
