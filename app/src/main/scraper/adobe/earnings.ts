@@ -11,7 +11,7 @@ import { getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
 import { buildSales, judgeRange, loadCompleteEarningsRange } from './earningsPages.ts';
-import { createRange, getFirstUpload, getYearBefore, type PlannedRange, planReading, widen } from './earningsRanges.ts';
+import { createRange, getFirstUpload, getYearBefore, planEarlierPayments, type PlannedRange, planReading, widen } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
 /** Every sale and account-level payment since the last read. */
@@ -100,20 +100,19 @@ export const getEarnings = createEarningsReader(async (
       });
       // The site need not answer for the time before the first file. These days are enough: the next update asks for a year again.
       if (!page) return { read: days, edges: 'first', lists: ['payments'], ...await loadOtherPaymentsRange(scrapeWindow, days, clock) };
+      if (wholeDay) return { read: wholeDay, edges: 'first', lists: ['payments'], ...page };
       const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
       // Who was elsewhere then can have it stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
-      const isNew = page.sales.length > 0 && isWithin(earliest, shownDays) && !arePaymentsStored(around);
-      // The table can show only its latest rows, and can have been empty when the years before were read.
-      const isInside = around.endDate < shownDays.endDate;
-      const before = isInside ? { ...shownDays, endDate: around.endDate } : getYearBefore(shownDays.startDate);
-      // The earliest are saved first: when this breaks off, the next update finds a new one again. What was lacking has stored ones behind it.
-      const isAsked = isNew || (only && isInside);
-      // A first import comes to the years before by itself.
-      if (isAsked && !wholeDay && (isInside || syncState.initialImportComplete)) await readPayments(before, before);
+      const before = planEarlierPayments(shownDays, around.endDate, {
+        isNew: page.sales.length > 0 && isWithin(earliest, shownDays) && !arePaymentsStored(around),
+        wasLacking: only !== undefined, isFirstImport: !syncState.initialImportComplete,
+      });
+      // The earliest are saved first: when this breaks off, the next update finds a new one again.
+      if (before) await readPayments(before, before);
       const isCut = arePaymentsStored({ ...shownDays, endDate: addDays(around.startDate, -1) });
       const read = { ...shownDays, ...(isCut && { startDate: around.endDate }) };
-      return { read: wholeDay ?? read, edges: 'first', lists: ['payments'], ...page };
+      return { read, edges: 'first', lists: ['payments'], ...page };
     });
   }
 });

@@ -50,6 +50,20 @@ export function createRange(days: DateRange): PlannedRange {
   return { days, lists: ['payments', 'sales'], isNewest: false };
 }
 
+/**
+ * The days before the first payment of a table that are to be asked for, too; null when there is no need. The table can show only its
+ * latest rows, and can have been empty when the years before were read. `isNew`: the first payment is not stored yet.
+ */
+export function planEarlierPayments(
+  shown: DateRange, dayAfterFirst: string,
+  { isNew, wasLacking, isFirstImport }: Record<'isNew' | 'wasLacking' | 'isFirstImport', boolean>,
+): DateRange | null {
+  // Around what was lacking, others are stored: a known payment says nothing of those before it.
+  if (dayAfterFirst < shown.endDate) return isNew || wasLacking ? { ...shown, endDate: dayAfterFirst } : null;
+  // A first import comes to the years before by itself.
+  return isNew && !isFirstImport ? getYearBefore(shown.startDate) : null;
+}
+
 /** With as many days before and after them, until today. */
 export function widen({ startDate, endDate }: DateRange, margin: number, today: string): DateRange {
   const [lastDay] = [addDays(endDate, margin), today].sort() as [string];
