@@ -285,6 +285,11 @@ test('days that a site refuses are lacking with their month, but without the new
     assert.deepEqual(lacking, ['sales 2024-03']);
     const outage = await read(refuse('2026-03-05'), HISTORY);
     assert.equal(outage.failure, trouble.message);
+    // An older month counts sales that it doesn't list.
+    const unlisted = Array.from({ length: 5 }, (_, id) => createSale(id, '2025-10-10T12:00:00Z'));
+    const { lacking: months, failure: none } = await read(
+      { ...refuse('2025-12-20'), sales: unlisted, lists: () => false }, { earliestAssetCreationDate: '2025-06-01' });
+    assert.deepEqual([months, none], [['sales 2025-12', 'sales 2025'], null]);
   }
 });
 
@@ -297,6 +302,11 @@ test('a site that shows nothing of the time before the first file has refused no
     const { payments, lacking, failure } = await read(site, syncState);
     assert.deepEqual([payments.size, lacking, failure], [1, [], null]);
   }
+  // The table shows only its latest rows.
+  const dates = ['2026-03-01', '2026-02-20', '2026-02-10', '2026-02-01', '2026-01-25', '2026-01-15'];
+  const payments = dates.map(dateText => ({ dateText, paymentType: 'Bonus', amountText: '$65.00' }));
+  const cut = await read({ ...site, payments, mostPayments: 3 }, { earliestAssetCreationDate: '2026-01-10' });
+  assert.deepEqual([cut.payments.size, cut.lacking], [6, []]);
 });
 
 test('the first year that was lacking can have others before it', async () => {

@@ -45,15 +45,17 @@ export const getEarnings = createEarningsReader(async (
     let hasSold = false;
     // What was lacking keeps its name: under others, the user would be told of it again and again.
     const ask = only ? reading.ask : reading.askDays;
-    await ask({ read: days, lists: ['sales'], ...(margin > 0 && { edges: 'both' }), isNewest, isDoubtful: createDoubt(days) }, async asked => {
+    const edges = margin > 0 ? { edges: 'both' as const } : {};
+    await ask({ read: days, lists: ['sales'], ...edges, isNewest, isDoubtful: createDoubt(days) }, async (asked, hasNewest) => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
       const { firstDay, transactions, unlisted } = range;
       const verdict = judgeRange(range, {
-        isNewest, isSingleDay: wholeDay !== null, isLongLacking: only !== undefined && isLongLacking(only), areStored: () => areStored(asked),
+        isNewest: hasNewest, isSingleDay: wholeDay !== null,
+        isLongLacking: only !== undefined && isLongLacking(only), areStored: () => areStored(asked),
       });
       const reason = range.problem ?? 'Adobe earnings page failed: sales history missing';
       if (verdict === 'failure') throw new SiteError(reason, { outlook: 'lasting' });
-      if (isNewest) availableEarnings = range.availableEarnings;
+      if (hasNewest) availableEarnings = range.availableEarnings;
       // The site can begin with a later day than it was asked for. Then it is asked for the rest, which may be nothing.
       if (firstDay > (wholeDay ?? asked).endDate) return;
       if (firstDay > asked.startDate && !wholeDay) {
@@ -92,24 +94,27 @@ export const getEarnings = createEarningsReader(async (
   }
 
   /** Those of a year come on one page like those of a week: what was booked late is still found. */
-  async function readPayments(days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1))): Promise<void> {
+  async function readPayments(
+    days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1)), isYearRefused = false,
+  ): Promise<void> {
     await reading.ask({ read: days, lists: ['payments'], isDoubtful: createDoubt(days) }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock).catch((error: unknown) => {
         if (shownDays.startDate >= days.startDate || !isRefusal(error) || isTimeout(error)) throw error;
-        return null;
+        // The site need not answer for the time before the first file. These days are enough: the next update asks for a year again.
+        isYearRefused = true;
+        shownDays = days;
+        return loadOtherPaymentsRange(scrapeWindow, days, clock);
       });
-      // The site need not answer for the time before the first file. These days are enough: the next update asks for a year again.
-      if (!page) return { read: days, edges: 'first', lists: ['payments'], ...await loadOtherPaymentsRange(scrapeWindow, days, clock) };
       if (wholeDay) return { read: wholeDay, edges: 'first', lists: ['payments'], ...page };
       const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
       // Who was elsewhere then can have it stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
       const before = planEarlierPayments(shownDays, around.endDate, {
         isNew: page.sales.length > 0 && isWithin(earliest, shownDays) && !arePaymentsStored(around),
-        wasLacking: only !== undefined, isFirstImport: !syncState.initialImportComplete,
+        wasLacking: only !== undefined, isEnough: isYearRefused || !syncState.initialImportComplete,
       });
       // The earliest are saved first: when this breaks off, the next update finds a new one again.
-      if (before) await readPayments(before, before);
+      if (before) await readPayments(before, before, isYearRefused);
       const isCut = arePaymentsStored({ ...shownDays, endDate: addDays(around.startDate, -1) });
       const read = { ...shownDays, ...(isCut && { startDate: around.endDate }) };
       return { read, edges: 'first', lists: ['payments'], ...page };

@@ -68,16 +68,16 @@ for (const [what, state, only, expected, ...ranges] of [
 const [sameYear, yearBefore] = [['2025-03-06', '2025-10-06'], ['2024-03-06', '2025-03-05']];
 for (const [what, dayAfterFirst, known, days] of [
   ['are asked for when the first one is new', '2025-10-06', { isNew: true }, sameYear],
-  ['are asked for when a first import finds them', '2025-10-06', { isNew: true, isFirstImport: true }, sameYear],
+  ['are asked for when a first import finds them', '2025-10-06', { isNew: true, isEnough: true }, sameYear],
   ['are not asked for when the first one is stored', '2025-10-06', {}, null],
   ['are asked for when they were lacking, whatever is stored', '2025-10-06', { wasLacking: true }, sameYear],
   ['are of the year before when all are of the last day', today, { isNew: true }, yearBefore],
-  ['are left to a first import when they are of the year before', today, { isNew: true, isFirstImport: true }, null],
+  ['are left to a first import when they are of the year before', today, { isNew: true, isEnough: true }, null],
   ['are not asked for when nothing is shown of what was lacking', '2026-03-06', { wasLacking: true }, null],
 ] as const) {
   test(`earlier payments ${what}`, () => {
     const shown = { startDate: '2025-03-06', endDate: today };
-    const flags = { isNew: false, wasLacking: false, isFirstImport: false, ...known };
+    const flags = { isNew: false, wasLacking: false, isEnough: false, ...known };
     assert.deepEqual(planEarlierPayments(shown, dayAfterFirst, flags), days && { startDate: days[0], endDate: days[1] });
   });
 }

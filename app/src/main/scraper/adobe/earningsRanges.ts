@@ -52,16 +52,16 @@ export function createRange(days: DateRange): PlannedRange {
 
 /**
  * The days before the first payment of a table that are to be asked for, too; null when there is no need. The table can show only its
- * latest rows, and can have been empty when the years before were read. `isNew`: the first payment is not stored yet.
+ * latest rows, and can have been empty when the years before were read. `isNew`: the first payment is not stored yet. `isEnough`: the years
+ * before are not asked for here. A first import comes to them by itself, and the site can refuse them.
  */
 export function planEarlierPayments(
   shown: DateRange, dayAfterFirst: string,
-  { isNew, wasLacking, isFirstImport }: Record<'isNew' | 'wasLacking' | 'isFirstImport', boolean>,
+  { isNew, wasLacking, isEnough }: Record<'isNew' | 'wasLacking' | 'isEnough', boolean>,
 ): DateRange | null {
   // Around what was lacking, others are stored: a known payment says nothing of those before it.
   if (dayAfterFirst < shown.endDate) return isNew || wasLacking ? { ...shown, endDate: dayAfterFirst } : null;
-  // A first import comes to the years before by itself.
-  return isNew && !isFirstImport ? getYearBefore(shown.startDate) : null;
+  return isNew && !isEnough ? getYearBefore(shown.startDate) : null;
 }
 
 /** With as many days before and after them, until today. */

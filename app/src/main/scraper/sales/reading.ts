@@ -9,7 +9,7 @@ import type { SalesAnswer } from './answers.ts';
 import { listPeriods, splitDays } from './stretches.ts';
 
 type Days = SalesAnswer['read'];
-type Read<Asked extends Days> = (asked: Asked) => Promise<SalesAnswer | void>;
+type Read<Asked extends Days> = (asked: Asked, isNewest: boolean) => Promise<SalesAnswer | void>;
 
 interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> {
   read: Asked;
@@ -65,7 +65,7 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
 
   async function show<Asked extends Days>(part: Part<Asked>, read: Read<Asked>): Promise<boolean> {
     const isShown = await asking.ask(getNames(part).join(', '), async () => {
-      const answer = await read(part.read);
+      const answer = await read(part.read, part.isNewest ?? false);
       await (answer ? handOver(answer) : noteShown());
       return true;
     }, { always: part.isNewest });
