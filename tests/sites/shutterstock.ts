@@ -56,15 +56,15 @@ export function createShutterstock(site: Site): Hosts {
   };
 }
 
-/** The amount that is to be paid comes when the page has already loaded. */
+/** The amount that is to be paid comes when the page has already loaded, and the contributor's number after it. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary } = createShutterstockRecords(site);
   const { lifetimeDownloadsRaw: count, lifetimeEarningsRaw: total } = accountSummary;
   const state = { ...(site.isGenerous && { lifetimeEarnings: { count, total } }), contentStatusData: countStatuses(site) };
   const [label] = showOne(site, ['Unpaid earnings: ', '', 'UNPAID EARNINGS:']);
   return statePage('Dashboard', { pageProps: state }, `
-    <div>${more(site, '<p>Welcome back</p>')}<div> Contributor ID:
-      ${accountSummary.contributorId} </div></div>
+    <div>${more(site, '<p>Welcome back</p>')}${draw(site, `<div> Contributor ID:
+      ${accountSummary.contributorId} </div>`, 1200)}</div>
     ${more(site, `<section data-testid="images_portfolio">
       <a href="/portfolio">Portfolio</a> <a href="${accountSummary.publicProfileUrl}">Profile</a></section>`)}
     ${draw(site, `<p data-testid="unpaidEarnings">${label}${accountSummary.availableEarnings}</p>`, 600)}`);

@@ -4,7 +4,7 @@ import { getAgencyDomains } from '../../agencies/agencyDomains.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { inPage } from '../pages/pageScript.ts';
+import { waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
@@ -12,7 +12,7 @@ import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
 const UNPAID_EARNINGS = '[data-testid="unpaidEarnings"]';
 const PROFILE_LINKS = '[data-testid="images_portfolio"] a[href*="/g/"]';
 
-type DashboardTexts = ReturnType<typeof readTexts>;
+type DashboardTexts = NonNullable<ReturnType<typeof readTexts>>;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
@@ -27,7 +27,9 @@ export async function getAccountSummary(
     failure: 'Shutterstock dashboard did not finish loading.',
     clock,
   });
-  const texts = await inPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS);
+  const texts = await waitInPage(scrapeWindow, {
+    timeoutMs: 20_000, clock, failure: 'Shutterstock contributor ID could not be extracted.',
+  }, readTexts, UNPAID_EARNINGS, PROFILE_LINKS);
   const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());
   info('[shutterstock] Account summary updated');
   return summary;
@@ -36,13 +38,11 @@ export async function getAccountSummary(
 export function buildAccountSummary(
   { lifetimeEarnings, contentStatusData }: ReturnType<typeof pickDashboard>, texts: DashboardTexts, scrapedAt: string,
 ): AccountSummary {
-  const [contributorId] = /\d+/.exec(texts.contributor ?? '') ?? [];
-  if (!contributorId) throw new Error('Shutterstock contributor ID could not be extracted.');
   const [portfolioImages, portfolioVideos] = [contentStatusData?.images, contentStatusData?.videos]
     .map(counts => Number(counts?.marketplace ?? 0)) as [number, number];
   const { count = null, total = null } = lifetimeEarnings ?? {};
   return {
-    contributorId,
+    contributorId: texts.contributorId,
     ...readProfile(texts.profileLinks),
     portfolioText: formatNumber(portfolioImages + portfolioVideos),
     lifetimeDownloads: count === null ? null : formatNumber(count),
@@ -63,9 +63,11 @@ function pickDashboard({ lifetimeEarnings = null, contentStatusData = null }: Pa
   return { lifetimeEarnings, contentStatusData };
 }
 
+/** Null until the page tells whose it is. */
 function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string) {
-  return {
-    contributor: page.texts('div').find(text => /^contributor id:\s*\d+$/i.test(text)) ?? null,
+  const [contributorId] = page.texts('div').flatMap(text => /^contributor id:\s*(\d+)$/i.exec(text)?.[1] ?? []);
+  return contributorId === undefined ? null : {
+    contributorId,
     profileLinks: Array.from(document.querySelectorAll(profileLinks), link => link.getAttribute('href')!),
     unpaidEarnings: page.text(unpaidEarnings),
   };

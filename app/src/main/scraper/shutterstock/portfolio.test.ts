@@ -4,7 +4,8 @@ import { beforeEach, mock, test } from 'node:test';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { TestPage } from '../pages/testPage.ts';
-import { buildAccountSummary } from './accountSummary.ts';
+import { buildAccountSummary, getAccountSummary } from './accountSummary.ts';
+import { site } from './page.ts';
 import { getAssetDetails } from './portfolio.ts';
 import { getPortfolio } from './portfolioCounts.ts';
 import { createTestPage } from './testPage.ts';
@@ -106,7 +107,7 @@ test('the portfolio is counted on the dashboard, which is loaded only when it is
   assert.equal(clock.now(), Date.parse('2026-03-05T10:00:43Z'));
 });
 
-const texts = { contributor: 'Contributor ID: 987', profileLinks: [], unpaidEarnings: null };
+const texts = { contributorId: '987', profileLinks: [], unpaidEarnings: null };
 const nothing = { lifetimeEarnings: null, contentStatusData: null };
 
 test('the account summary says what the dashboard says, and no more', () => {
@@ -120,8 +121,13 @@ test('the account summary says what the dashboard says, and no more', () => {
   });
   const empty = buildAccountSummary(nothing, texts, 'now');
   assert.deepEqual([empty.lifetimeEarnings, empty.lifetimeDownloads, empty.portfolioTotal], [null, null, 0]);
+});
+
+test('a dashboard that never tells whose it is gives no account summary', async () => {
+  const viewPage = () => ({ address: `${site.origin}/en/dashboard`, status: 200, isBotCheck: false, isProven: true });
+  const page = createTestPage(() => ({}), { viewPage, readTexts: () => null });
   const message = 'Shutterstock contributor ID could not be extracted.';
-  assert.throws(() => buildAccountSummary(nothing, { ...texts, contributor: null }, 'now'), { message });
+  await assert.rejects(getAccountSummary(page, agency, createTestClock()), { message });
 });
 
 for (const [unpaidEarnings, expected] of [
