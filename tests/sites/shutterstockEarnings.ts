@@ -173,7 +173,8 @@ function runEarningsPage(options: PageOptions): void {
           later(900, () => menu.remove());
           void showMonth();
         };
-        menu.append(entry);
+        // The page has to ask how old the account is.
+        later(name === 'year' && value !== entries[0]!.value ? 700 : 0, () => menu.append(entry));
       }
       document.body.append(menu);
     });

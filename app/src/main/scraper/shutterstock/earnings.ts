@@ -88,9 +88,9 @@ const getEarningsInternal = createEarningsReader(async (
   async function listMonths(): Promise<DateRange[]> {
     if (only?.kind === 'adjustments') return [];
     const span = only ? getDays(only.what) : { startDate, endDate: today };
-    const thisYear = today.slice(0, 'YYYY'.length);
-    const years = span.startDate < thisYear ? await lookTwice('years', () => getOfferedYears(scrapeWindow, clock)) : [Number(thisYear)];
-    // Older accounts can't see all of their years. And a new one can begin there some hours later than in UTC.
+    const [firstYear, thisYear] = [span.startDate, today].map(day => Number(day.slice(0, 'YYYY'.length))) as [number, number];
+    const years = firstYear < thisYear ? await lookTwice('years', () => getOfferedYears(scrapeWindow, firstYear, clock)) : [thisYear];
+    // A new account can begin there some hours later than in UTC.
     const unread = findUnreadMonths(span, syncState.readStretches ?? [])
       .filter(month => years.includes(Number(month.startDate.slice(0, 'YYYY'.length))));
     return isFirstImport ? unread.reverse() : unread;

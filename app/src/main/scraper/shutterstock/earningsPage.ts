@@ -28,6 +28,8 @@ const ELEMENTS = {
 
 const PAGE_TIMEOUT_MS = 60_000;
 const MENU_TIMEOUT_MS = 10_000;
+/** How long the menu of years has to stay without the wanted one: it can still be filling. */
+const YEARS_SETTLED_MS = 3000;
 const MONTH_TIMEOUT_MS = 30_000;
 /** What stays open for longer when a month is looked at once more is another request. */
 const LONGEST_ANSWER_MS = 15_000;
@@ -67,11 +69,13 @@ export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknow
   });
 }
 
-export async function getOfferedYears(scrapeWindow: ScrapePage, clock: Clock): Promise<number[]> {
+/** Older accounts can't see all of their years, from `firstYear` on. */
+export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: number, clock: Clock): Promise<number[]> {
   await inPage(scrapeWindow, openMenu, ELEMENTS.year);
-  const years = await waitInPage(scrapeWindow, {
-    timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure: 'The Shutterstock earnings page offers no years.',
-  }, readYears, findMenus, ELEMENTS.year);
+  const look = createSettledLook(() => lookInPage(scrapeWindow, readYears, findMenus, ELEMENTS.year), years => (
+    years.includes(firstYear) ? 0 : YEARS_SETTLED_MS), clock);
+  const years = await pollPage(look, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock });
+  if (!years) throw new Error('The Shutterstock earnings page offers no years.');
   await inPage(scrapeWindow, closeMenus);
   return years;
 }
