@@ -327,7 +327,7 @@ function runEarningsPage(options: PageOptions): void {
         <td>${row.transactionDate}</td><td>${row.downloadAdjustment}</td><td>${row.adjustment}</td></tr>`).join('')}
       </tbody></table><div></div>`;
     const pager = area.querySelector<HTMLElement>('div');
-    if (pager) showPager(pager, number, Math.ceil(rows.length / 4), next => showAdjustments(rows, next));
+    later(1500, () => pager && showPager(pager, number, Math.ceil(rows.length / 4), next => showAdjustments(rows, next)));
   }
 
   for (const tab of document.querySelectorAll<HTMLElement>('[role="tab"]')) {

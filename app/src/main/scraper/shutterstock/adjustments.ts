@@ -1,5 +1,6 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
+import { pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -11,18 +12,23 @@ import {
 import { createTableReader, getAnswer } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
-const ROWS_SETTLED_MS = 400;
-/** There can be none: not every account has any, and then the site need not say so. */
-const NO_ROWS_SETTLED_MS = 5000;
+const ANSWER_TIMEOUT_MS = 15_000;
+/** How long a page of the table has to stay as it is, and the last one: its rows and its pager can be late, or there are none. */
+const PAGE_SETTLED_MS = 400;
+const LAST_PAGE_SETTLED_MS = 5000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
+  const isAnswered = async (): Promise<boolean> => !(await scrapeWindow.isWaiting());
+  // From now on, the window follows what the page asks for.
+  await isAnswered();
   if (!(await inPage(scrapeWindow, openAdjustmentsTab, PANEL))) {
     warn('[shutterstock] Adjustments tab was not found.');
     return buildAdjustments([], today);
   }
+  await pollPage(isAnswered, { timeoutMs: ANSWER_TIMEOUT_MS, clock });
   const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
-    label: 'Adjustments', getSettledMs: view => (view.rows.length > 0 ? ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS),
+    label: 'Adjustments', getSettledMs: view => (view.hasNextPage ? PAGE_SETTLED_MS : LAST_PAGE_SETTLED_MS),
   });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} :is(table, [data-testid*="EmptyState"])`);
   if (!isShown && await inPage(scrapeWindow, getAnswer) === 'error') {

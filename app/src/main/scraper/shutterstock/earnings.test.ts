@@ -231,7 +231,7 @@ test('what is lacking needs its month or the adjustments, and nothing else', asy
 
 test('adjustments are an answer from their earliest day on, and the refused list is lacking in this month', async () => {
   const adjustments = [['3/2/2026', '-$0.38'], ['11/7/2025', '-$0.38'], ['soon', '-$0.38']] as const;
-  const { read: range, edges, sales, lacking } = (await read({ days: {}, adjustments, getAnswerMs: () => 1000 })).answers.at(-1)!;
+  const { read: range, edges, sales, lacking } = (await read({ days: {}, adjustments, getAnswerMs: () => 8000 })).answers.at(-1)!;
   assert.deepEqual([range, edges, sales.length], [{ startDate: '2025-11-07', endDate: '2026-03-31' }, 'first', 2]);
   assert.deepEqual(lacking, [{ what: '2026-03', file: '7', reason: 'an adjustment can’t be read: soon -$9.99' }]);
   const refused = await read({ days: {}, refuses: what => what === 'adjustments' });

@@ -19,14 +19,14 @@ const RUSH = Date.parse('2026-02-17T12:00Z');
 if (!process.env.LOUD) for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
 /**
- * Sells six items three times each on one day, more than a table shows at once, and takes two equal sales back. Another one is of
+ * Sells six items three times each on one day, more than a table shows at once, and takes five back, two of them alike. Another one is of
  * December: the site is asked only for months with sales.
  */
 function addRush(): void {
   const { items, sales } = site.contributor.getAccount('shutterstock');
   const [last] = sales.slice(-1);
   const sold = items.slice(-6).flatMap(item => Array(3).fill({ ...last, item, time: RUSH, amount: 0.13 }));
-  const refunds = Array(2).fill({ ...sold[0], time: RUSH + 60_000, amount: -0.13 });
+  const refunds = [-0.13, -0.13, -0.12, -0.11, -0.1].map(amount => ({ ...sold[0], time: RUSH + 60_000, amount }));
   sales.push(...sold, ...refunds, { ...last!, time: Date.parse('2025-12-28T12:00Z') });
 }
 
@@ -92,7 +92,7 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   sales[rush] = { ...sales[rush]!, item: items[0]! };
   // One of two equal adjustments has become another.
   const refund = sales.findIndex(({ amount }) => amount < 0);
-  sales[refund] = { ...sales[refund]!, amount: -0.12 };
+  sales[refund] = { ...sales[refund]!, amount: -0.14 };
   assertUpdated(await refresh());
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
