@@ -104,7 +104,7 @@ function showTable(
     isWanted: isChosen && shownNumber === number,
     tab: page.text(tab),
     hasNextPage: !isLast && Boolean(next),
-    rows: Array.from(document.querySelectorAll<HTMLTableRowElement>(`${place.table} tbody tr`), row => {
+    rows: Array.from(document.querySelector(place.table)?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? [], row => {
       const links = Array.from(row.cells[0]?.querySelectorAll('a') ?? []);
       return {
         item: {
