@@ -38,7 +38,7 @@ const OTHER_SALES = 'the day has other sales than the month’s table';
 
 /** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
 const ATTEMPTS = 3;
-const TABS_TIMEOUT_MS = 10_000;
+const TABS_TIMEOUT_MS = 20_000;
 const CLOSE_TIMEOUT_MS = 3000;
 
 /** How long the tabs have to stay as they are: those that agree with the month's table, and others. */

@@ -151,6 +151,7 @@ for (const [situation, site] of [
   }],
   ['can\'t be closed', { days: days('Subscriptions', 'Subscriptions'), staysOpen: true }],
   ['is slow', { days: days('Subscriptions', 'Subscriptions'), getAnswerMs: what => (what.includes(' ') ? 1500 : 0) }],
+  ['opens slowly', { days: days('Subscriptions', 'On demand'), getAnswerMs: what => (what.includes(' ') ? 0 : 15_000) }],
   ['gets no answer at first', { days: days('Subscriptions', 'Subscriptions'), refuses: createRefusal('2026-02-05 Subscriptions') }],
   ['gets an answer to something else only', {
     days: days('Subscriptions', 'Subscriptions'), refuses: createRefusal('2026-02-05 Subscriptions'), otherAnswer: 'good',

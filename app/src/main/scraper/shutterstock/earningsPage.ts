@@ -27,7 +27,7 @@ const ELEMENTS = {
 };
 
 const PAGE_TIMEOUT_MS = 60_000;
-const MENU_TIMEOUT_MS = 10_000;
+const MENU_TIMEOUT_MS = 20_000;
 /** How long the menu of years has to stay without the wanted one: it can still be filling. */
 const YEARS_SETTLED_MS = 3000;
 const MONTH_TIMEOUT_MS = 30_000;
