@@ -6,6 +6,7 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { getMonth } from '../sales/stretches.ts';
+import { PAGE_PROOF } from './earningsPage.ts';
 import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
@@ -19,20 +20,22 @@ const LAST_PAGE_SETTLED_MS = 5000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
-  const isAnswered = async (): Promise<boolean> => !(await scrapeWindow.isWaiting());
   // From now on, the window follows what the page asks for.
-  await isAnswered();
+  await scrapeWindow.isWaiting();
   if (!(await inPage(scrapeWindow, openAdjustmentsTab, PANEL))) {
     warn('[shutterstock] Adjustments tab was not found.');
     return buildAdjustments([], today);
   }
-  await pollPage(isAnswered, { timeoutMs: ANSWER_TIMEOUT_MS, clock });
+  const isAnswered = await pollPage(async () => !(await scrapeWindow.isWaiting()), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
   const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
     label: 'Adjustments', getSettledMs: view => (view.hasNextPage ? PAGE_SETTLED_MS : LAST_PAGE_SETTLED_MS),
   });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} :is(table, [data-testid*="EmptyState"])`);
-  if (!isShown && await inPage(scrapeWindow, getAnswer) === 'error') {
-    throw new Error('Shutterstock adjustments: no answer.');
+  if (!isShown) {
+    const answer = await inPage(scrapeWindow, getAnswer) ?? (isAnswered ? 'good' : 'error');
+    // Without a session, the page can have made way for that for logging in.
+    const isStillThere = await inPage(scrapeWindow, hasElement, PAGE_PROOF);
+    if (answer === 'error' || !isStillThere) throw new Error('Shutterstock adjustments: no answer.');
   }
   info(`[shutterstock] Adjustments: ${rows.length}`);
   return buildAdjustments(rows.flatMap(createAdjustmentRow), today);

@@ -235,6 +235,10 @@ test('adjustments are an answer from their earliest day on, and the refused list
   const { read: range, edges, sales, lacking } = (await read({ days: {}, adjustments, getAnswerMs: () => 8000 })).answers.at(-1)!;
   assert.deepEqual([range, edges, sales.length], [{ startDate: '2025-11-07', endDate: '2026-03-31' }, 'first', 2]);
   assert.deepEqual(lacking, [{ what: '2026-03', file: '7', reason: 'an adjustment can’t be read: soon -$9.99' }]);
-  const refused = await read({ days: {}, refuses: what => what === 'adjustments' });
-  assert.deepEqual([refused.lacking, refused.failure], [['2026-03'], '']);
+  for (const site of [
+    { refuses: (what: string) => what === 'adjustments' }, { getAnswerMs: (what: string) => (what === 'adjustments' ? Infinity : 0) },
+  ]) {
+    const refused = await read({ days: {}, ...site });
+    assert.deepEqual([refused.lacking, refused.failure], [['2026-03'], '']);
+  }
 });

@@ -26,6 +26,9 @@ const ELEMENTS = {
   loading: ':is([aria-busy="true"], [role="progressbar"], [data-testid*="loading" i], [data-testid*="loader" i])',
 };
 
+/** The filters show that the page is there: a month without earnings has no table. */
+export const PAGE_PROOF = `body:has(${ELEMENTS.header}):has(${ELEMENTS.year}):has(${ELEMENTS.month})`;
+
 const PAGE_TIMEOUT_MS = 60_000;
 const MENU_TIMEOUT_MS = 20_000;
 /** How long the menu of years has to stay without the wanted one: it can still be filling. */
@@ -41,8 +44,7 @@ export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyC
   await openPage(scrapeWindow, site, {
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
-    // The filters show that the page is there: a month without earnings has no table.
-    proof: `body:has(${ELEMENTS.header}):has(${ELEMENTS.year}):has(${ELEMENTS.month})`,
+    proof: PAGE_PROOF,
     timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Shutterstock earnings page did not finish loading.',
     attempts: 4,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { toDay } from '../../../../../tests/sites/records/values.ts';
-import { page } from '../../../../../tests/sites/site.ts';
+import { json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 
@@ -113,6 +113,18 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   addRush();
   assertUpdated(await refresh());
   assertMonthsAddUp();
+});
+
+test('adjustments are not gone when the session ends before they are shown', async () => {
+  const routes = site.hosts.contributor!;
+  const getAdjustments = routes['/earnings/adjustments']!;
+  routes['/earnings/adjustments'] = () => {
+    site.expireSessions();
+    return { ...json({}), status: 401 };
+  };
+  assert.equal((await refresh()).error?.message, 'Shutterstock earnings page: the site has ended the session. Please log in again.');
+  routes['/earnings/adjustments'] = getAdjustments;
+  await signIn();
 });
 
 test('a slow and faltering site gives an old account the right sales, and the missing ones with the next refresh', async () => {

@@ -130,7 +130,7 @@ export function createEarningsPage({
       openLabel = '';
       return true;
     },
-    hasElement: script => (script.includes('EmptyState') ? !request.isRefused : openDay !== ''),
+    hasElement: script => (script.includes('EmptyState') ? request.isShown && !request.isRefused : openDay !== ''),
     readTabBar: () => {
       const answer = getAnswer();
       return { answer, texts: answer && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : [] };
