@@ -268,7 +268,7 @@ function runEarningsPage(options: PageOptions): void {
     const bar = dialog.querySelector('[data-testid="ProductTabFilters"]');
     if (!bar) return;
     bar.innerHTML = products.map(({ label, downloads }, index) => {
-      return `<button aria-selected="${index === 0}">${label.replace('&', '&amp;')} (${downloads})</button>`;
+      return `<button aria-selected="${index === 0}">${label.replace('&', '&amp;')}${index % 2 === 0 ? '<br>' : ' '}(${downloads})</button>`;
     }).join('');
     bar.querySelectorAll('button').forEach((button, index) => {
       button.onclick = () => {

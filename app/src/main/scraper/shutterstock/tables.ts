@@ -92,7 +92,7 @@ function showTable(
   page: PageTools, place: TablePlace, label: string, number: number, turn: string,
 ): TableView & { isWanted: boolean } {
   const tab = Array.from(document.querySelectorAll<HTMLElement>(place.tabs ?? 'no-tabs'))
-    .find(button => `${page.text(button)} (`.startsWith(`${label} (`));
+    .find(button => page.text(button)!.replace(/\s*\([^(]*$/, '') === label);
   const isChosen = !place.tabs || tab?.ariaSelected === 'true';
   const pager = document.querySelector(`${place.pager} [data-testid="table-pagination"]`);
   const shownNumber = Number(Array.from(pager?.children ?? [], child => page.text(child)!).find(text => /^\d+$/.test(text)) ?? 1);
