@@ -55,8 +55,9 @@ test('a production is held against its costs, with its refunds and over all agen
   // 1 June is 150 days after the shoot.
   assert.deepEqual([coast.breakEvenAt, coast.breakEvenReference, coast.breakEvenDays],
     ['2025-06-01', '2025-01-02', 150]);
+  // What came in July was a refund.
   assert.deepEqual([coast.firstSale, coast.lastSale, coast.earningsPerAsset, coast.profitPerHour],
-    ['2025-02-01', '2025-07-01', 255, -49]);
+    ['2025-02-01', '2025-06-30', 255, -49]);
   assert.deepEqual(agencyEarnings.map(({ name, earnings }) => [name, earnings]),
     [['Adobe Stock', 0], ['Getty / iStock', 510]]);
   const [beach, waves] = assets;

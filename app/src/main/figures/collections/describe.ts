@@ -15,7 +15,7 @@ export function describeFiles(
   db: Database, data: SalesData, files: readonly number[], { getItems } = getKnownFiles(data),
 ): CollectionAsset[] {
   const { isVideo, uploadDay } = getCollectedFiles(db, data);
-  const { getEarnings, countDownloads } = getFileSales(db, data);
+  const { getEarnings, getDownloads } = getFileSales(db, data);
   const { getKey } = createFileKeys(db, data);
   const items = files.map(getItems);
   const records = new Map(readAssets(db, data, items.flat()).map(record => [record.id, record]));
@@ -26,7 +26,7 @@ export function describeFiles(
     mediaType: isVideo[file] ? 'video' : 'image',
     uploadDate: uploadDay[file] === NONE ? null : toDayText(uploadDay[file]!),
     earnings: getEarnings(file),
-    downloads: countDownloads(file),
+    downloads: getDownloads(file).length,
   }));
 }
 

@@ -70,12 +70,14 @@ export function calculate(
   };
 }
 
-/** The days of a file's first and last sale. */
-export function findSaleDays(db: Database, data: SalesData, file: number): Pick<Totals, 'firstSale' | 'lastSale'> {
-  const sales = getFileSales(db, data).getSales(file);
-  const toText = (sale: number | undefined) => (
-    sale === undefined || data.sales.day[sale] === NONE ? null : toDayText(data.sales.day[sale]!));
-  return { firstSale: toText(sales.find(sale => data.sales.day[sale] !== NONE)), lastSale: toText(sales.at(-1)) };
+/** The days on which the first and the last of the files was sold. A refund or a correction is no sale. */
+export function findSaleDays(
+  db: Database, data: SalesData, files: readonly number[],
+): Pick<Totals, 'firstSale' | 'lastSale'> {
+  const { getDownloads } = getFileSales(db, data);
+  const days = files.flatMap(file => [...getDownloads(file)]).map(sale => data.sales.day[sale]!).filter(day => day !== NONE)
+    .sort((one, other) => one - other);
+  return { firstSale: days.length > 0 ? toDayText(days[0]!) : null, lastSale: days.length > 0 ? toDayText(days.at(-1)!) : null };
 }
 
 function calculateCosts(effort: CollectionEffort): CollectionCosts {
@@ -87,13 +89,13 @@ function calculateCosts(effort: CollectionEffort): CollectionCosts {
 
 function addSales(db: Database, data: SalesData, files: readonly number[]): Totals {
   const { day, amount, agency } = data.sales;
-  const { getSales, countDownloads } = getFileSales(db, data);
+  const { getSales, getDownloads } = getFileSales(db, data);
   const byDay = new Map<number, number>();
   const byAgency = new Map<AgencyId, number>();
   let earnings = 0;
   let downloads = 0;
   for (const file of files) {
-    downloads += countDownloads(file);
+    downloads += getDownloads(file).length;
     for (const sale of getSales(file)) {
       const id = data.agencies[agency[sale]!] as AgencyId;
       earnings += amount[sale]!;
@@ -108,8 +110,7 @@ function addSales(db: Database, data: SalesData, files: readonly number[]): Tota
     downloads,
     byAgency,
     monthly: addMonths(days),
-    firstSale: days.length > 0 ? toDayText(days[0]![0]) : null,
-    lastSale: days.length > 0 ? toDayText(days.at(-1)![0]) : null,
+    ...findSaleDays(db, data, files),
   };
 }
 

@@ -8,8 +8,8 @@ interface FileSales {
   getSales(file: number): Int32Array;
   /** In US dollars. */
   getEarnings(file: number): number;
-  /** As on all pages, without refunds and payments. */
-  countDownloads(file: number): number;
+  /** The transactions that are downloads: as on all pages, without refunds and payments. */
+  getDownloads(file: number): Int32Array;
 }
 
 /**
@@ -24,7 +24,7 @@ export function getFileSales(db: Database, data: SalesData): FileSales {
     return {
       getSales,
       getEarnings: file => getSales(file).reduce((sum, sale) => sum + amount[sale]!, 0),
-      countDownloads: file => getSales(file).filter(sale => item[sale] !== NONE && amount[sale]! > 0).length,
+      getDownloads: file => getSales(file).filter(sale => item[sale] !== NONE && amount[sale]! > 0),
     };
   });
 }

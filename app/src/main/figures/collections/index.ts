@@ -27,7 +27,7 @@ export function createCollectionFiguresRepository(db: Database) {
     const data = getSalesData(db);
     const files = findFiles(data, collection.assetKeys);
     const assets = describeFiles(db, data, files)
-      .map((asset, index) => ({ ...asset, ...findSaleDays(db, data, files[index]!) }))
+      .map((asset, index) => ({ ...asset, ...findSaleDays(db, data, [files[index]!]) }))
       .sort((one, other) => other.earnings - one.earnings);
     return { ...getCollections([collection])[0]!, assets };
   }

@@ -45,7 +45,8 @@ export function readDetails(
   const sold = readSoldSales(db, data, sales);
   const items = readItems(db, data, file);
   const transactions = sold.map((sale, index) => createTransaction(data, sales[index]!, sale)).sort(compareByDay);
-  const downloads = transactions.filter(({ earnings }) => earnings >= 0).length;
+  // Refunds are among the transactions, but no sales.
+  const downloads = transactions.filter(({ earnings }) => earnings >= 0);
   const totalEarnings = transactions.reduce((total, { earnings }) => total + earnings, 0);
   const { title, originalFilename, mediaType } = sold[0]!;
   return {
@@ -56,11 +57,11 @@ export function readDetails(
     thumbnailUrl: sold.find(({ thumbnailUrl }) => thumbnailUrl !== null)?.thumbnailUrl ?? null,
     videoPreviewUrl: findVideoPreview(items),
     totalEarnings,
-    downloads,
-    rpd: downloads === 0 ? 0 : totalEarnings / downloads,
+    downloads: downloads.length,
+    rpd: downloads.length === 0 ? 0 : totalEarnings / downloads.length,
     firstUploadDate: items.map(({ uploadDate }) => toDay(uploadDate)).filter(day => day !== null).sort()[0] ?? null,
-    firstSaleDate: transactions[0]!.date,
-    lastSaleDate: transactions.at(-1)!.date,
+    firstSaleDate: downloads[0]?.date ?? null,
+    lastSaleDate: downloads.at(-1)?.date ?? null,
     selectedTransaction: transactions.find(({ id }) => id === Number(query.saleId)) ?? null,
     agencies: listAgencies(sold, transactions, items),
     transactions,
@@ -118,7 +119,8 @@ function listAgencies(
   for (const { agencyId, dateKey, earnings } of transactions) {
     const agency = getAgency(agencyId);
     agency.earnings += earnings;
-    if (earnings >= 0) agency.downloads += 1;
+    if (earnings < 0) continue;
+    agency.downloads += 1;
     agency.firstSale ??= dateKey;
     agency.lastSale = dateKey;
   }

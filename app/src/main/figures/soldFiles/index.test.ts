@@ -141,11 +141,12 @@ test('a refund that only takes money back is no download of its file', async () 
     sales: [
       sellAtAdobe(500, '2026-01-08T10:00:00Z', 4), sellAtAdobe(500, '2026-01-09T10:00:00Z', 4),
       sellAtAdobe(500, '2026-02-03T10:00:00Z', -3), sellAtAdobe(500, '2026-03-03T10:00:00Z', 1),
+      sellAtAdobe(500, '2026-03-05T10:00:00Z', -1),
     ],
   });
   const february = { from: '2026-02-01', to: '2026-02-28' };
   for (const [query, ...expected] of [
-    [{ period: 'all' }, 6, 3, 2],
+    [{ period: 'all' }, 5, 3, 5 / 3],
     [{ period: 'custom', customPeriod: february }, -3, 0, 0],
   ] as [SoldFilesQuery, ...number[]][]) {
     const { summary: { earnings, downloads, rpd }, items } = getSalesAssets({ ...query, tab: 'best', search: 'returned' });
@@ -153,9 +154,10 @@ test('a refund that only takes money back is no download of its file', async () 
     assert.deepEqual(items.map(item => [item.earnings, item.downloads]), [expected.slice(0, 2)]);
   }
   const sequence = pick({ period: 'all', search: 'returned' }, 'earnings', 'milestone').map(([, reached]) => reached !== null);
-  assert.deepEqual(sequence, [false, false, false, true]);
-  const { downloads, rpd, agencies } = getAssetDetails({ filenameKey: 'returned.jpg' })!;
-  assert.deepEqual([downloads, rpd, agencies[0]!.downloads], [3, 2, 3]);
+  assert.deepEqual(sequence, [false, false, false, false, true]);
+  const { downloads, rpd, lastSaleDate, agencies } = getAssetDetails({ filenameKey: 'returned.jpg' })!;
+  assert.deepEqual([downloads, rpd, agencies[0]!.downloads], [3, 5 / 3, 3]);
+  assert.equal(lastSaleDate, '2026-03-03T10:00:00Z');
 });
 
 test('a bonus is revenue, but no sale of a file', async () => {
