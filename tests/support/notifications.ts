@@ -9,7 +9,7 @@ import { createCollections } from './collections.ts';
 export function createNotifications(
   db: Database, now = Date.now, options: Partial<NotificationServiceOptions> = {},
 ) {
-  const figures = createNotificationFiguresRepository(db, createPortfolioHealthRepository(db, now));
+  const figures = createNotificationFiguresRepository(db, createPortfolioHealthRepository(db, now), now);
   return createNotificationService({
     db,
     getWindow: () => null,

@@ -4,6 +4,7 @@ import { beforeEach, test } from 'node:test';
 import { createCollections } from '../../../../tests/support/collections.ts';
 import { createNotifications } from '../../../../tests/support/notifications.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
+import { DAY_MS } from '../../shared/calendar.ts';
 import { LATEST_STATEMENT, setRunState } from '../database/assetDb/runState.ts';
 import { markAssetsGone } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
@@ -470,6 +471,11 @@ test('a search that shows fewer items than it once did tells it once, until they
   service.saveSettings({ keywordVisibility: { enabled: true, declinePercentage: 58 } });
   await run(50);
   assert.equal((await run(21)).length, 1, 'exactly so many percent are enough');
+  const today = time;
+  time += 365 * DAY_MS;
+  assert.deepEqual(await run(50), []);
+  time = today;
+  assert.equal((await run(20)).length, 1, 'what was found while the clock was ahead is not the latest');
 });
 
 test('each number of points by which the health has fallen is told once for the half-year', async () => {

@@ -84,13 +84,18 @@ const INSERT_OBSERVATION = `
     @runId, @trackerId, @agencyId, @assetId, @originalFilename, @title, @thumbnailUrl, @resultUrl, @found, @rank, @page,
     @pagePosition, @observedAt
   )`;
+// What is dated later than now was seen while the computer's clock was ahead: it would pass for the latest until then.
 const SELECT_RUNS = `
   SELECT * FROM (
-    SELECT *, rowid AS place FROM rank_tracking_runs WHERE tracker_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 500
+    SELECT *, rowid AS place FROM rank_tracking_runs
+    WHERE tracker_id = ? AND started_at <= ?
+    ORDER BY started_at DESC, rowid DESC LIMIT 500
   ) ORDER BY started_at, place`;
 const SELECT_OBSERVATIONS = `
   SELECT * FROM (
-    SELECT * FROM rank_tracking_observations WHERE tracker_id = ? ORDER BY observed_at DESC, id DESC LIMIT 10000
+    SELECT * FROM rank_tracking_observations
+    WHERE tracker_id = ? AND observed_at <= ?
+    ORDER BY observed_at DESC, id DESC LIMIT 10000
   ) ORDER BY observed_at, agency_id, absolute_rank, id`;
 const COUNT_EMPTY_ANSWERS = `
   UPDATE rank_tracker_agencies
@@ -175,9 +180,9 @@ export function createRuns(db: Database, now: () => number) {
     isCredible,
     takeBack,
     failInterrupted,
-    list: (trackerId: string) => db.prepare<[string], RunRow>(SELECT_RUNS).all(trackerId).map(toRun),
+    list: (trackerId: string) => db.prepare<[string, string], RunRow>(SELECT_RUNS).all(trackerId, getTime()).map(toRun),
     listObservations: (trackerId: string) =>
-      db.prepare<[string], ObservationRow>(SELECT_OBSERVATIONS).all(trackerId).map(toObservation),
+      db.prepare<[string, string], ObservationRow>(SELECT_OBSERVATIONS).all(trackerId, getTime()).map(toObservation),
   };
 }
 

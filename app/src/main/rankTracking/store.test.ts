@@ -121,13 +121,15 @@ test('after the clock was a year ahead, a search goes on by its last run before 
   const runAt = (id: string, days: number) => {
     time = start + days * DAY_MS;
     const { runId, tracker } = ranks.startRun(id, 'scheduled');
-    ranks.finishRun(runId, tracker, {});
+    ranks.finishRun(runId, tracker, { observations: [observe({ rank: days })] });
   };
   const { id } = ranks.createTracker(keyword);
   ranks.updateSchedule(id, { frequency: 'weekly', time: '08:00' });
   runAt(id, 7);
   runAt(id, 365);
   time = start + 8 * DAY_MS;
+  const { tracker: { lastRunAt }, runs, observations } = ranks.getDetails(id)!;
+  assert.deepEqual([runs.map(({ completedAt }) => completedAt), observations.map(({ rank }) => rank)], [[lastRunAt], [7]]);
   const { id: later } = ranks.createTracker(keyword);
   ranks.updateSchedule(later, { frequency: 'daily', time: '08:00' });
   const next = new Date('2026-03-19T08:00').toISOString();

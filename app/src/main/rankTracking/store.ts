@@ -111,12 +111,17 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
       enabled: row.enabled === 1,
       createdAt: row.created_at,
       updatedAt: row.updated_at,
-      lastRunAt: row.last_run_at,
+      lastRunAt: findLastRun(row),
       lastStatus: row.last_status,
       lastError: row.last_error,
       agencies,
       asset: row.type === 'asset' ? resolveAsset(row.asset_query, agencies) : null,
     };
+  }
+
+  /** A time that is still to come is that of a run while the computer's clock was ahead. */
+  function findLastRun({ id, last_run_at: lastRunAt }: TrackerRow): string | null {
+    return lastRunAt === null || lastRunAt <= getTime() ? lastRunAt : runs.list(id).at(-1)?.completedAt ?? null;
   }
 
   /**
@@ -129,7 +134,7 @@ export function createRankTrackingRepository(db: Database, now = Date.now) {
     const planAfter = (day: Date): string | null => nextRun(frequency, timeOfDay, day, day);
     const latest = planAfter(new Date(now() + LONGEST_DELAY_MS));
     if (!planned || !latest || planned <= latest) return planned;
-    const lastDay = runs.list(id).findLast(({ startedAt }) => startedAt <= getTime())?.startedAt ?? createdAt;
+    const lastDay = runs.list(id).at(-1)?.startedAt ?? createdAt;
     // Of a tracker that is still to come, nobody knows which clock is wrong. A run by hand or a saved schedule plans it anew.
     return lastDay <= getTime() ? planAfter(new Date(lastDay)) : planned;
   }

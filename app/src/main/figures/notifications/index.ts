@@ -71,7 +71,7 @@ const SELECT_TITLE = `
 
 /** Reads what the rules of notifications go by. */
 export function createNotificationFiguresRepository(
-  db: Database, portfolioTrends: ReturnType<typeof createPortfolioHealthRepository>,
+  db: Database, portfolioTrends: ReturnType<typeof createPortfolioHealthRepository>, now = Date.now,
 ) {
   function getFigures(query: FiguresQuery = {}): NotificationFigures {
     const { left = [], agencyId, milestones, bestSeller, comparisons = [], halfYears } = query;
@@ -128,7 +128,7 @@ export function createNotificationFiguresRepository(
   }
 
   function getVisibility(trackerId: string): Visibility[] {
-    return readVisibility(db, trackerId);
+    return readVisibility(db, trackerId, now());
   }
 
   return { getFigures, getVisibility };
