@@ -67,7 +67,7 @@ async function openDashboard(answers: PageOptions['answers'] = {}, language: Lan
 
 test('the page shows totals, connected agencies, the trend and the latest sales', async () => {
   const { page, reads, readTexts } = await openDashboard();
-  assert.deepEqual(await readTexts('.kpi'), ['Today $3.50', 'This week ? -$2.00', 'This month ? $1,234.50', 'Balance $99.00']);
+  assert.deepEqual(await readTexts('.kpi'), ['Today ? $3.50', 'This week ? -$2.00', 'This month ? $1,234.50', 'Balance ? $99.00']);
   assert.deepEqual(await readTexts('.dashboard-agency'), ['Adobe Stock $1,234.50 now', 'Pond5 $0.00 —', 'Dreamstime Login needed $0.00 now']);
   assert.deepEqual(await readTexts('#dashboard-connected'), ['3 agencies connected']);
   const axis = await page.locator('#page-dashboard .chart-axis text').allTextContents();
@@ -277,7 +277,7 @@ test('a failed read leaves the page as it is and says so', async () => {
     window.appRouter.showPage('dashboard');
   });
   await page.getByRole('alert').getByText('The operation failed unexpectedly.').waitFor();
-  assert.equal((await readTexts('.kpi'))[0], 'Today $3.50');
+  assert.equal((await readTexts('.kpi'))[0], 'Today ? $3.50');
 });
 
 test('the chosen goal shows its progress, target and pace', async () => {

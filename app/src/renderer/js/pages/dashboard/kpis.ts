@@ -13,10 +13,11 @@ export function bindKpis(): void {
     dashboardState.selectedMetric = metric;
     renderAgencies();
   });
-  // The pages Sales and Goals count these two totals in their own way, which the tooltip explains. It belongs to the whole
-  // button, as a button can't hold another one for help.
-  for (const button of document.querySelectorAll('#dashboard-kpis > :has(.help)')) {
-    explain(button, () => ({ lines: [t('dashboard.earnedHelp')] }));
+  // They are more than the agency cards add up to after a logout, and the pages Sales and Goals count in their own way. The tooltip
+  // that says so belongs to the whole button, as a button can't hold another one for help.
+  for (const metric of METRICS) {
+    const help = metric === 'balance' ? 'balanceHelp' : 'earnedHelp';
+    explain(findElement('dashboard-kpis').querySelector(`[value="${metric}"]`)!, () => ({ lines: [t(`dashboard.${help}`)] }));
   }
 }
 
