@@ -5,6 +5,7 @@ import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { getSiteAdvice } from '../pages/siteAdvice.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { createExportPage, writeStatement } from './testExport.ts';
@@ -35,10 +36,12 @@ async function read(habit: Habit, options: EarningsReadOptions = {}, lists = for
   });
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
   const reading = getEarnings(window, getAgency('getty'), {}, { clock: createTestClock(), onAnswer, ...options });
-  const { failure, initialImportComplete } = await reading.then(
-    result => ({ failure: null, ...result }), (error: Error) => ({ failure: error.message, initialImportComplete: false }));
+  const { failure, advice, initialImportComplete } = await reading.then(
+    result => ({ failure: null, advice: null, ...result }),
+    (error: Error) => ({ failure: error.message, advice: getSiteAdvice(error, 'Getty'), initialImportComplete: false }),
+  );
   return {
-    failure, initialImportComplete, asked,
+    failure, advice, initialImportComplete, asked,
     sales: answers.reduce((sum, answer) => sum + answer.sales.length, 0),
     whole: answers.filter(({ lacking }) => lacking.length === 0).map(({ read: month }) => String(month).slice(5)),
     lacking: [...new Set(answers.flatMap(({ lacking }) => lacking.map(({ what }) => what.slice(5))))],
@@ -92,6 +95,12 @@ for (const [title, habit, message, count] of [
     assert.deepEqual([asked.length, lacking], [count, []]);
   });
 }
+
+test('nobody is asked to report a site that is out of order after its first statements', async () => {
+  for (const [trouble, advice] of [[503, /error 503/], ['ERR_TIMED_OUT', /could not be reached/]] as const) {
+    assert.match((await read((_, count) => (count > 8 ? trouble : undefined))).advice!, advice);
+  }
+});
 
 test('the months of an account that has sold nothing are whole', async () => {
   assert.deepEqual((await read(() => EXCUSE)).whole, ['06', '05', '04', '03', '02', '01']);

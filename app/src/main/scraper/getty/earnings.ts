@@ -87,7 +87,8 @@ export const getEarnings = createEarningsReader(async (
     if (known && silent.length + failures.length > 0 && !await showsAny(known)) {
       // Stored royalties can have been withdrawn since. But who answers with errors, or has lost what it has just shown, is in trouble.
       if (only || failures.length > 0 || known !== stored) {
-        throw new SiteError('Getty Images statements: the site shows none any more.', { outlook: 'lasting' });
+        const { kind, status } = (failures.at(-1) ?? {}) as Partial<SiteError>;
+        throw new SiteError('Getty Images statements: the site shows none any more.', { kind, status, outlook: 'lasting' });
       }
       known = null;
     }
