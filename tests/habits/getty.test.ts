@@ -9,7 +9,7 @@ await testHabits('getty', [
   [
     'counts too high', 'two days closed', 'a month in the archive', 'some apologies', 'half a batch', 'young batches only',
     'a notice above', 'a slow start', 'a renewed session', 'four apologies', 'a guarded portfolio',
-    'apologies for a contract',
+    'apologies for a contract', 'a renamed portfolio',
   ],
   [
     'counts too low', 'two days of works', 'news in between', 'an hour of apologies', 'an apology in data',

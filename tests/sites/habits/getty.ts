@@ -245,6 +245,19 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'a renamed portfolio': {
+    does: 'has the public portfolio at another address from the second day on',
+    sites: {
+      getty: {
+        on: ({ number }) => number > 1,
+        pages: () => ({
+          '/Account/Profile': rewrite(text => text.replace(/(?<=\/portfolio\/)[\w-]+/g, 'renamed')),
+          '/portfolio/:name': show => request => (
+            request.params.name === 'renamed' ? show(request) : { ...page('Not found'), status: 404 }),
+        }),
+      },
+    },
+  },
   'pages for a country': {
     does: 'leads to another subdomain who looks at the public portfolio',
     sites: {

@@ -1,7 +1,7 @@
 import { isLeftPage } from '../../platform/errors.ts';
 import { debug } from '../../platform/logger.ts';
 import { getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
-import { getAgencyState } from '../agencies/agencyState.ts';
+import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
@@ -14,7 +14,7 @@ import { getSubmissionIds } from '../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import { getPortfolioTotal } from '../database/newestSnapshots.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
-import type { AccountSummary, Lacking, RawAssetRecord } from '../database/records.ts';
+import type { AccountSummary, Lacking, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { syncContributorBatches } from '../scraper/getty/contributor/contributorSync.ts';
 import { evaluateCrossCheck } from '../scraper/getty/contributor/crossCheck.ts';
 import { createEspClient } from '../scraper/getty/contributor/espClient.ts';
@@ -27,7 +27,7 @@ import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { keepKnown } from '../scraper/items/details.ts';
 import { isDue, noteLacking } from '../scraper/lacking.ts';
 import { requestJson } from '../scraper/pages/requestKit.ts';
-import { ERROR_KIND, GettyScrapeError } from '../scraper/pages/siteError.ts';
+import { ERROR_KIND, GettyScrapeError, nullIfMissing } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';
@@ -106,10 +106,10 @@ export async function signIn(run: GettyRun, stage = 'session'): Promise<AccountS
 }
 
 /** Counts what buyers can find, and decides by that whether to look for new items there. */
-export async function countPublicItems({ agency, scrapeWindow, isFirstBuild, now, today, clock, report }: GettyRun) {
+export async function countPublicItems(run: GettyRun) {
+  const { isFirstBuild, now, today } = run;
   const db = getDatabase();
-  report('portfolio');
-  const portfolio = await getPortfolio(scrapeWindow, agency, clock);
+  const portfolio = await findPortfolio(run);
   const publicCount = portfolio.portfolioSize as number;
   const lacking = getLackingNotes(db, 'getty', ['list', 'batch']);
   const decision = decidePublicScan({
@@ -122,6 +122,17 @@ export async function countPublicItems({ agency, scrapeWindow, isFirstBuild, now
   });
   savePortfolioSnapshot('getty', portfolio);
   return { portfolio, decision };
+}
+
+/** The contributor can rename the portfolio. Then it has another address, which the account tells, and the old one shows nothing. */
+async function findPortfolio(run: GettyRun): Promise<PortfolioSnapshot> {
+  const { agency, scrapeWindow, clock, report } = run;
+  report('portfolio');
+  const portfolio = await nullIfMissing(getPortfolio(scrapeWindow, agency, clock));
+  if (portfolio && (portfolio.portfolioSize || !getPortfolioTotal(getDatabase(), 'getty'))) return portfolio;
+  updateAgencyState('getty', { isAccountKnown: false });
+  await signIn(run, 'portfolio');
+  return getPortfolio(scrapeWindow, agency, clock);
 }
 
 /**
