@@ -5,7 +5,7 @@ import { info } from '../../../platform/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
 import {
-  lookBackAtMarkup, migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
+  migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
 } from '../normalization/earnings/index.ts';
 import { migrateFigures } from '../normalization/figuresMigration.ts';
 import { DatabaseOpenError, getDatabasePath } from './damage.ts';
@@ -36,7 +36,6 @@ export function applySchema(db: Database): void {
   roundConvertedSales(db);
   migrateFigures(db);
   createSubmissionTables(db);
-  lookBackAtMarkup(db);
 }
 
 function openDatabase(path: string): Database {

@@ -12,7 +12,7 @@ const { site, signIn, refresh, passDays, openWindow, read } = await startRefresh
   since: '2025-10-15', salesPerFile: 300,
 });
 const { getWindows } = await import('../../../platform/index.ts');
-const { applySchema, getDatabase } = await import('../../database/assetDb/connection.ts');
+const { getDatabase } = await import('../../database/assetDb/connection.ts');
 const { assertBooked, assertSalesAsRecorded, assertStoredAsRecorded } = await import('../../../../../tests/support/history.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
@@ -123,8 +123,8 @@ test('sales that were stored with their markup, and refunds as earned, become ri
     UPDATE earnings SET product_type = REPLACE(product_type, ' ', '&nbsp;'), raw_json = json_set(raw_json,
       '$.earned', ABS(raw_json ->> 'earned'), '$.licenseType', REPLACE(raw_json ->> 'licenseType', ' ', '&nbsp;'));
     DELETE FROM app_data_migrations WHERE id = 'look_back_at_markup_v1'`);
-  applySchema(db);
-  assertUpdated(await refresh());
+  // The first update finds them, the second asks for them.
+  for (const _ of [1, 2]) assertUpdated(await refresh());
   assertSalesAsRecorded('dreamstime', site);
   assertBooked('dreamstime', site.contributor);
   assert.equal(read('SELECT COUNT(*) FROM agency_lacking'), 0);

@@ -74,7 +74,8 @@ export function roundConvertedSales(db: Database): void {
 
 /**
  * Dreamstime's sales were stored with the markup of their texts, and a refund could count as earned, which only the site can
- * still tell. So an account with such texts is asked for all its years once more, in silence.
+ * still tell. So an account with such texts is asked for all its years once more, in silence. An update finds them: among the
+ * sales of all agencies, that takes too long for the start.
  */
 export function lookBackAtMarkup(db: Database): void {
   rewriteOnce(db, 'look_back_at_markup_v1', () => db.exec(`

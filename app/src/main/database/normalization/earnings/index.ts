@@ -1,5 +1,5 @@
 export {
-  EARNINGS_NORMALIZATION_VERSION, lookBackAtMarkup, migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
+  EARNINGS_NORMALIZATION_VERSION, migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
 } from './earningsNormalizationMigration.ts';
 export { normalizePendingEarnings } from './earningsNormalizationService.ts';
 export { normalizeEarningsTransaction } from './earningsNormalizer.ts';
