@@ -11,6 +11,7 @@ import { getDatabase } from '../database/assetDatabase.ts';
 import { findStoredAccount } from '../database/assetDb/agencyRecords.ts';
 import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
 import { getPageStatus } from '../scraper/pages/openPage.ts';
+import { withoutLanguage } from '../scraper/pages/site.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
@@ -162,7 +163,7 @@ export async function redirectIfNeeded(
   try {
     const { hostname, pathname } = new URL(address);
     const isStray = agency.redirectHosts?.includes(hostname)
-      || (hostname === agency.authenticatedHost && agency.redirectErrorPaths?.includes(pathname));
+      || (hostname === agency.authenticatedHost && agency.redirectErrorPaths?.includes(withoutLanguage(pathname)));
     if (!isStray) return false;
     debug(`[${agency.id}] Redirecting from:`, redactUrl(address));
     await window.load(agency.checkUrl);

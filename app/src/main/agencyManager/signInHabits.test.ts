@@ -73,6 +73,19 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     host: 'main',
     routes: () => ({ 'POST /login': () => json({ text: 'Das hat nicht geklappt.' }) }),
     outcome: 'notSaved',
+  }, {
+    title: 'has the visitor’s language in its addresses',
+    host: 'main',
+    routes: site => {
+      const { '/': showHome, '/my-recent-sales': showSales } = site.hosts.main!;
+      return {
+        '/my-recent-sales': () => redirect('/es/my-recent-sales'),
+        '/es/my-recent-sales': request => (request.isSignedIn ? showSales!(request) : redirect('/es/')),
+        '/es/': showHome!,
+        'POST /login': () => ({ ...json({ next: '/es/null' }), headers: { 'content-type': 'application/json', ...site.openSession() } }),
+      };
+    },
+    outcome: 'verified',
   }],
   dreamstime: [{
     title: 'shows its form again, with a challenge',
@@ -122,7 +135,7 @@ describe('a password is sent once, and saved unless the form comes back', () => 
         site.hosts[host] = usual;
 
         assert.equal(status, outcome);
-        assert.equal(getCredentialSummary(agencyId).username === username, outcome === 'verifiedWithUser');
+        assert.equal(getCredentialSummary(agencyId).username === username, outcome.startsWith('verified'));
         const forms = site.requests.splice(0).map(({ form }) => form);
         assert.equal(forms.filter(form => [...form.values()].includes('typed')).length, passwords);
         assert.ok(!forms.some(form => form.has('digits')), 'a code is for the user to type');

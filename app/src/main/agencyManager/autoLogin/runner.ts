@@ -7,6 +7,7 @@ import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { getPageStatus } from '../../scraper/pages/openPage.ts';
 import type { ScrapeWindow } from '../../scraper/pages/scrapeWindow.ts';
+import { withoutLanguage } from '../../scraper/pages/site.ts';
 import { getSiteAdvice } from '../../scraper/pages/siteAdvice.ts';
 import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
@@ -146,7 +147,7 @@ async function signIn(
    */
   function hasStrayed(address: string): boolean {
     const { hostname, pathname } = new URL(address);
-    if (agency.redirectErrorPaths?.includes(pathname) && (!hasFollowedLanding || submits > 0)) {
+    if (agency.redirectErrorPaths?.includes(withoutLanguage(pathname)) && (!hasFollowedLanding || submits > 0)) {
       hasFollowedLanding = true;
       return true;
     }

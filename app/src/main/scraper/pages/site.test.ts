@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { type AgencySite, requireOwnAddress } from './site.ts';
+import { type AgencySite, requireOwnAddress, requireSitePage } from './site.ts';
+import { SessionError } from './siteError.ts';
 
 const site: AgencySite = { id: 'pond5', name: 'Pond5', origin: 'https://www.pond5.com' };
 
@@ -12,4 +13,11 @@ test('a page that another one names is opened at the site itself, or not at all'
   for (const address of ['//pond5.com.example/artist/ada', 'https://help.pond5.com/', 'javascript:alert(1)', 'https://']) {
     assert.throws(() => requireOwnAddress(site, 'profile', address), /outside of the site/);
   }
+});
+
+test('a signed-out visitor is recognised in every language', () => {
+  const open = (path: string) => () => requireSitePage(
+    { ...site, signedOutPath: '/' }, 'sales', new URL('/my-sales', site.origin), { address: site.origin + path, status: 200, isBotCheck: false });
+  for (const path of ['/', '/es', '/es/', '/login', '/es/login.php']) assert.throws(open(path), SessionError, path);
+  for (const path of ['/my-sales', '/es/my-sales', '/es/logins']) assert.doesNotThrow(open(path), path);
 });

@@ -49,7 +49,7 @@ export interface SiteRequest {
 /** How often a page is tried that doesn't answer in time, or in whose place the site shows another, such as its news. */
 const FEW_ATTEMPTS = 2;
 
-const SIGN_IN_PATH = /^(\/[a-z]{2})?\/(log|sign)-?in\b/i;
+const SIGN_IN_PATH = /^\/(log|sign)-?in\b/i;
 
 /** Fails when a sign-in page, a bot check or an error page would otherwise pass for a page without content. */
 export function requireSitePage(site: AgencySite, step: string, wanted: URL, view: SiteView): void {
@@ -121,5 +121,11 @@ function countAttempts(error: unknown, { attempts = 3, repeatsAlways = false }: 
 }
 
 function isSignInPage({ signedOutPath }: AgencySite, path: string): boolean {
-  return SIGN_IN_PATH.test(path) || path === signedOutPath;
+  const ownPath = withoutLanguage(path);
+  return SIGN_IN_PATH.test(ownPath) || ownPath === signedOutPath;
+}
+
+/** For visitors from other countries, sites can put a language before their paths: "/es/login". */
+export function withoutLanguage(path: string): string {
+  return path.replace(/^\/[a-z]{2}(?=\/|$)/i, '') || '/';
 }
