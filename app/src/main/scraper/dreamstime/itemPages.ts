@@ -85,10 +85,10 @@ function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<I
 export function buildItemDetails(lines: readonly string[]): ItemDetails | null {
   const texts = lines.filter(line => !/^download\s+excel$/i.test(line));
   // Words can be held together by other blanks.
-  const label = /^original\s+filename\s+was:\s*/i;
+  const label = /original\s+filename\s+was:\s*(.*)/i;
   const start = texts.findIndex(line => label.test(line));
   if (start === -1) return null;
-  const name = texts[start]!.replace(label, '');
+  const name = label.exec(texts[start]!)![1]!;
   const isBelow = name === '' && /\.[a-z\d]{2,5}$/i.test(texts[start + 1] ?? '');
   const end = isBelow ? start + 1 : start;
   return { filename: (isBelow ? texts[end] : name) || null, description: texts[end + 2] ?? null };
