@@ -31,7 +31,7 @@ function financials(site: Site): SiteAnswer {
     <script>
       ${JSON.stringify(years)}.forEach((year, index) => {
         const delay = (index + 1) * ${YEARS_DELAY_MS / site.speed};
-        setTimeout(() => document.querySelector('[name=year]').add(new Option(year, year)), delay);
+        setTimeout(() => document.querySelector('[name=year]').add(new Option(year, ' ' + year)), delay);
       });
     </script>`);
 }

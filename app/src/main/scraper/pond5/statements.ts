@@ -133,5 +133,5 @@ export function readStatement(text: string): StatementRow[] {
 
 /** Runs in the page: the values of all choices in the account's own part. */
 function readChoices(): string[] {
-  return Array.from(document.querySelectorAll<HTMLOptionElement>('.js-accountPageContent option'), ({ value }) => value);
+  return Array.from(document.querySelectorAll<HTMLOptionElement>('.js-accountPageContent option'), ({ value }) => value.trim());
 }
