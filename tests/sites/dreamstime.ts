@@ -123,7 +123,7 @@ function itemStatistics(site: Site, id: string | null): SiteAnswer {
   if (!item) return { ...page('Not found'), status: 404 };
   return page('Earnings of a file', `<pre>
     Download Excel
-    Original filename was: ${item.file.name}
+    ${showOne(site, ['', `File ${id} | `])[0]}Original filename was: ${item.file.name}
     ${more(site, `${item.file.title}\n${String(createAsset(site, item).description).slice(0, 40)}`)}
   </pre>`);
 }
@@ -200,7 +200,8 @@ function statusList(site: Site, path: string): SiteAnswer {
       <p>Date: ${toShortDateText(item)}</p></div>`;
   });
   const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
-  return page('Files', `<section>${draw(site, cards.join('') || notice!, 700)}</section>`);
+  const template = more(site, '<div class="upload-item" id="template" hidden></div>');
+  return page('Files', `<section>${template}${draw(site, cards.join('') || notice!, 1500)}</section>`);
 }
 
 /** That a list has pages can be seen always, and how many only sometimes. */

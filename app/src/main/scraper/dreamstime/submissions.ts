@@ -36,7 +36,8 @@ interface StatusListReader {
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
   async function readList({ key, path }: StatusList): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
-      return cards.length > 0 ? SETTLED_MS.filling : isEmpty ? SETTLED_MS.empty : null;
+      if (cards.some(({ id }) => id)) return SETTLED_MS.filling;
+      return isEmpty || cards.length > 0 ? SETTLED_MS.empty : null;
     };
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,
@@ -95,7 +96,8 @@ function readCards(page: PageTools, selector: string, emptyText: RegExp): ListVi
     const ownId = card.matches('.upload-item') ? card.id : /File ID\D{0,3}(\d+)/.exec(text)?.[1];
     const name = card.querySelector<HTMLElement>('.js-filenamefull');
     return {
-      id: ownId || link?.dataset.id || /edit\D*(\d+)/.exec(link?.getAttribute('href') ?? '')?.[1] || null,
+      id: [ownId, link?.dataset.id, /edit\D*(\d+)/.exec(link?.getAttribute('href') ?? '')?.[1]]
+        .find(id => /^\s*\d+\s*$/.test(id ?? '')) ?? null,
       fileName: name?.dataset.text ?? page.text(name),
       badge: page.text('.extension', card),
       date: /Date:\s*([a-z]+\.? \d{1,2}, \d{4})/i.exec(text)?.[1] ?? null,
