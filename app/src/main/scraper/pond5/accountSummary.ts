@@ -13,7 +13,6 @@ import { isRefusal } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { findProfileCounts } from './portfolioCounts.ts';
 
-const PAGE_TIMEOUT_MS = 10_000;
 const STATISTICS_TIMEOUT_MS = 30_000;
 /** The balances come one by one, and an account can be without the total: it is, when none has come for so long. */
 const BALANCES_SETTLED_MS = 2000;
@@ -46,7 +45,6 @@ export async function getAccountSummary(
       ({ publicProfileUrl, balances }) => (publicProfileUrl && 'total' in balances ? 0 : BALANCES_SETTLED_MS),
       clock,
     ),
-    timeoutMs: PAGE_TIMEOUT_MS,
     clock,
   });
   if (!dashboard.publicProfileUrl) throw new Error('Pond5 public profile URL could not be found.');
@@ -61,7 +59,6 @@ export async function getAccountSummary(
     step: 'public profile',
     address,
     find: () => findProfileCounts(scrapeWindow),
-    timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
     clock,
   });
@@ -90,7 +87,6 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
     step: 'statistics',
     address: '/my-statistics',
     proof: `${PERIOD} option[value="all"]`,
-    timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Pond5 statistics page did not load: its period selector was not found.',
     clock,
   });

@@ -16,7 +16,6 @@ import { site } from './page.ts';
 export const UPLOADS_PATH = '/index.php?page=my_uploads';
 
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
-const LIST_TIMEOUT_MS = 10_000;
 
 /** The fields of the filter's form, by their ids. */
 type UploadsFilter = Record<'media_type' | 'max_per_page' | 'status', string>;
@@ -56,7 +55,6 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
   const request = {
     step: 'uploads page',
     address,
-    timeoutMs: LIST_TIMEOUT_MS,
     attempts: 1,
     clock,
   };
