@@ -198,7 +198,7 @@ test('of the newest sales, half can’t be missing without a word', async () => 
 test('a page that comes again in place of the next one is none', async () => {
   const sales = [2, 1].map(id => createSale(id, '2026-03-01T12:00:00Z'));
   const { transactions, lacking } = await read({ sales: [...sales, ...sales], pageSize: 2 });
-  assert.deepEqual([transactions, lacking], [[], ['sales 2026-02', 'sales 2026-03']]);
+  assert.deepEqual([transactions, lacking], [[], ['sales 2026-03']]);
 });
 
 test('a page without a list shows that nothing was sold when it counts 0 sales', async () => {

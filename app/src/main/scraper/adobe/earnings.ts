@@ -22,7 +22,7 @@ export const getEarnings = createEarningsReader(async (
 ) => {
   // The site's own day begins later.
   const today = formatUtcDate(new Date(clock.now()));
-  const { ranges, isOld, margin, wholeDay } = planReading(syncState, only, today);
+  const { ranges, isOld, wholeDay } = planReading(syncState, only, today);
   let availableEarnings: BalanceValue | null = null;
   const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
   info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.days.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
@@ -44,9 +44,12 @@ export const getEarnings = createEarningsReader(async (
   async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
     let hasSold = false;
     // What was lacking keeps its name: under others, the user would be told of it again and again.
-    const ask = only ? reading.ask : reading.askDays;
-    const edges = margin > 0 ? { edges: 'both' as const } : {};
-    await ask({ read: days, lists: ['sales'], ...edges, isNewest, isDoubtful: createDoubt(days) }, async (asked, hasNewest) => {
+    const names = what ? [what] : only ? listPeriods(days) : undefined;
+    // A single day that the site never shows must not cost all others of its year.
+    const ask = only && (wholeDay || !isLongLacking(only)) ? reading.ask : reading.askDays;
+    await ask({
+      read: days, lists: ['sales'], edges: 'both', ...(names && { names }), isNewest, isDoubtful: createDoubt(days),
+    }, async (asked, hasNewest) => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
       const { firstDay, transactions, unlisted } = range;
       const verdict = judgeRange(range, {
@@ -61,7 +64,7 @@ export const getEarnings = createEarningsReader(async (
       if (firstDay > asked.startDate && !wholeDay) {
         ranges.splice(index + 1, 0, createRange({ ...asked, endDate: addDays(firstDay, -1) }));
       }
-      const periods = what ? [what] : listPeriods(widen(asked, margin, today));
+      const periods = names ?? listPeriods(widen(asked, 1, today));
       const { sales, lacking } = buildSales(transactions, periods);
       if (verdict === 'lacking') lacking.push(...periods.map(period => ({ what: period, reason })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));

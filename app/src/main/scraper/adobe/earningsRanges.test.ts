@@ -49,7 +49,7 @@ for (const [what, state, only, expected, ...ranges] of [
     'a first import', { earliestAssetCreationDate: '2026-02-10' }, undefined, { isOld: true },
     '2026-01-11 2026-03-05 payments,sales newest', '2025-01-11 2026-01-10 payments,sales',
   ],
-  ['a year that was lacking', UPDATE, { kind: 'sales', what: '2024' }, { isOld: true, margin: 0 }, '2024-01-01 2024-12-31 sales'],
+  ['a year that was lacking', UPDATE, { kind: 'sales', what: '2024' }, { isOld: true }, '2024-01-01 2024-12-31 sales'],
   ['a month that was lacking', UPDATE, { kind: 'sales', what: '2026-02' }, { isOld: false }, '2026-01-31 2026-03-01 sales'],
   ['payments of this month', UPDATE, { kind: 'payments', what: '2026-03' }, { isOld: false }, '2026-02-28 2026-03-05 payments'],
   [
@@ -59,7 +59,7 @@ for (const [what, state, only, expected, ...ranges] of [
 ] as const) {
   test(`the days to ask for: ${what}`, () => {
     const plan = planReading(state, only, today);
-    assert.deepEqual({ ...plan, ranges: [] }, { ranges: [], margin: 1, wholeDay: null, ...expected });
+    assert.deepEqual({ ...plan, ranges: [] }, { ranges: [], wholeDay: null, ...expected });
     assert.deepEqual(plan.ranges.map(({ days, lists, isNewest }) => (
       `${days.startDate} ${days.endDate} ${lists.join()}${isNewest ? ' newest' : ''}`)), ranges);
   });

@@ -22,8 +22,6 @@ interface Plan {
   ranges: PlannedRange[];
   /** Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking. */
   isOld: boolean;
-  /** The site's days begin at another hour than ours: they are whole only together with so many around them. */
-  margin: number;
   /** A single day is whole, as it is asked for together with those around it. */
   wholeDay: DateRange | null;
 }
@@ -32,16 +30,16 @@ interface Plan {
 export function planReading(syncState: Partial<EarningsSyncState>, only: Lacking | undefined, today: string): Plan {
   if (!only) {
     const ranges = planRanges(syncState, today).map((days, index) => ({ ...createRange(days), isNewest: index === 0 }));
-    return { ranges, isOld: !syncState.initialImportComplete, margin: 1, wholeDay: null };
+    return { ranges, isOld: !syncState.initialImportComplete, wholeDay: null };
   }
   const { kind, what } = only;
   const days = getDays(what);
   const isYear = what.length === 'YYYY'.length;
-  // A year is asked for without the days around it, as the site need not show more at once.
-  const margin = isYear ? 0 : 1;
+  // The site's days begin at another hour than ours: they are whole only together with those around them. But the site need not show
+  // more than a year at once.
   return {
-    ranges: [{ days: widen(days, margin, today), lists: [kind], isNewest: false, what }],
-    isOld: isYear, margin, wholeDay: what.length === 'YYYY-MM-DD'.length ? days : null,
+    ranges: [{ days: widen(days, isYear ? 0 : 1, today), lists: [kind], isNewest: false, what }],
+    isOld: isYear, wholeDay: what.length === 'YYYY-MM-DD'.length ? days : null,
   };
 }
 

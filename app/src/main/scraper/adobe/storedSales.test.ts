@@ -166,6 +166,15 @@ for (const [what, lastSale, toldDays, comesOn] of [
   });
 }
 
+test('a day that the site never shows costs no other one, also when a first import was refused its whole year', async () => {
+  const all = ['2026-03-02', '2025-11-20', '2025-08-10', '2025-08-09', '2025-03-05', '2025-02-01'].map(day => createSale(1, `${day}T20:00:00Z`));
+  const { stored, problems } = await live(Array.from({ length: 18 }, (_, day) => ({
+    sales: all, onLoad: range => { if (isWithin('2025-08-10', range) || (day === 0 && range.startDate < '2026-02')) throw new SiteError('busy'); },
+  })));
+  assert.deepEqual(stored.at(-1), ['02-01 1', '03-05 1', '08-09 1', '11-20 1', '03-02 1']);
+  assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), [0, 1, 2]);
+});
+
 test('a late sale that an interrupted first import meets takes the place of no other one of its day', async () => {
   const [late, early] = ['2026-02-26T20:00:00Z', '2026-02-26T04:00:00Z'].map(time => createSale(1, time));
   const endSession = ({ startDate }: { startDate: string }): void => {
@@ -229,7 +238,7 @@ for (const [what, isRefused, weekly] of [
       sales: (day < 11 ? sales : all).filter(sale => day === 0 || !isRefused || sale !== third),
       lists: sale => day === 0 || sale !== third,
       onLoad: ({ path, ...request }) => {
-        if (path.endsWith('/sales-earnings') && request.endDate === '2026-03-03') asked.add(day);
+        if (path.endsWith('/sales-earnings') && request.startDate === '2026-03-01' && request.endDate === '2026-03-03') asked.add(day);
         if (isRefused && day > 1 && isWithin('2026-03-02', request)) throw new SiteError('busy');
       },
     })));

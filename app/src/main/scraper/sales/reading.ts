@@ -1,18 +1,19 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays } from '../../../shared/calendar.ts';
 import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { EarningsReadResult } from '../records.ts';
 import type { SalesAnswer } from './answers.ts';
-import { listPeriods, splitDays } from './stretches.ts';
+import { getMonth, listPeriods, splitDays } from './stretches.ts';
 
 type Days = SalesAnswer['read'];
 type Read<Asked extends Days> = (asked: Asked, isNewest: boolean) => Promise<SalesAnswer | void>;
 
 interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> {
   read: Asked;
+  /** Under which years, months or days it is lacking, also when only a part of it is refused. Absent: those of this part. */
+  names?: readonly string[];
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
   isNewest?: boolean;
   /** There may be nothing to show: when the site refuses it, nobody is told. */
@@ -95,11 +96,10 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   return { ask, askDays, handOver, noteShown, isWell, end };
 }
 
-function getNames({ read, edges }: Pick<Part<Days>, 'read' | 'edges'>): string[] {
-  if (typeof read === 'string') return [read];
-  // At the edges, sales of the days around are among the others.
-  const margin = edges ? 1 : 0;
-  return listPeriods({ startDate: addDays(read.startDate, -margin), endDate: addDays(read.endDate, margin) });
+function getNames({ read, names, edges }: Pick<Part<Days>, 'read' | 'names' | 'edges'>): readonly string[] {
+  if (names || typeof read === 'string') return names ?? [read as string];
+  // Single days that are only whole with those around them are asked for again as a month.
+  return listPeriods(edges ? { startDate: getMonth(read.startDate).startDate, endDate: getMonth(read.endDate).endDate } : read);
 }
 
 /** Makes the `getEarnings` of an agency. When nobody takes the answers, it returns their sales, each once. */
