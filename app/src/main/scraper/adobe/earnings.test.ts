@@ -30,6 +30,7 @@ async function read(
     clock: createTestClock(),
     onAnswer: answer => void answers.push(answer),
     onProgress: (current, total) => void progress.push(`${current}/${total}`),
+    hasStoredSales: () => syncState.initialImportComplete ?? false,
     ...options,
   }).then(each => ({ result: each, failure: null }), (error: Error) => ({ result: null, failure: error.message }));
   const listAsked = (path: string): string[] => [...new Set(page.loads.filter(({ pathname }) => pathname.endsWith(path))

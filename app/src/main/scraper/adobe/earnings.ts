@@ -1,6 +1,6 @@
 import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
+import { addDays, EARLIEST_DAY, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
@@ -17,7 +17,9 @@ import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 /** Every sale and account-level payment since the last read. */
 export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
-  { accountSummary, clock = systemClock, onProgress, only, isLongLacking = () => false, getStoredSales = () => [] }: EarningsReadOptions,
+  {
+    accountSummary, clock = systemClock, onProgress, only, isLongLacking = () => false, getStoredSales = () => [], hasStoredSales = () => false,
+  }: EarningsReadOptions,
   reading: SalesReading,
 ) => {
   // The site's own day begins later.
@@ -43,13 +45,12 @@ export const getEarnings = createEarningsReader(async (
   /** Tells whether items were sold in these days. */
   async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
     let hasSold = false;
+    const isDoubtful = createDoubt(days);
     // What was lacking keeps its name: under others, the user would be told of it again and again.
-    const names = what ? [what] : only ? listPeriods(days) : undefined;
+    const names = what ? [what] : only || isDoubtful(days) ? listPeriods(days) : undefined;
     // A single day that the site never shows must not cost all others of its year.
     const ask = only && (wholeDay || !isLongLacking(only)) ? reading.ask : reading.askDays;
-    await ask({
-      read: days, lists: ['sales'], edges: 'both', ...(names && { names }), isNewest, isDoubtful: createDoubt(days),
-    }, async (asked, hasNewest) => {
+    await ask({ read: days, lists: ['sales'], edges: 'both', ...(names && { names }), isNewest, isDoubtful }, async (asked, hasNewest) => {
       const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
       const { firstDay, transactions, unlisted } = range;
       const verdict = judgeRange(range, {
@@ -84,12 +85,15 @@ export const getEarnings = createEarningsReader(async (
   }
 
   /**
-   * Tells which of the days the site need not answer for. Before the oldest file that is left, only files that are gone can have sold:
-   * that they did is known by what they sold later, until a month after these days.
+   * Tells which of the days the site need not answer for: those before all that is stored. A first import comes to the earliest last.
+   * Before the oldest file that is left, only files that are gone can have sold: there, it goes by what they sold until a month later.
    */
   function createDoubt(days: DateRange): (refused: DateRange) => boolean {
-    const [lastDay] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
-    return ({ endDate }) => endDate < lastDay && !areStored({ startDate: endDate, endDate: lastDay });
+    const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
+    return ({ endDate }) => {
+      const lastDay = syncState.initialImportComplete ? endDate : monthLater;
+      return endDate <= lastDay && !hasStoredSales({ startDate: EARLIEST_DAY, endDate: lastDay });
+    };
   }
 
   function arePaymentsStored(days: DateRange): boolean {

@@ -32,12 +32,14 @@ for (const method of ['log', 'warn', 'error'] as const) mock.method(console, met
  * Updates on each of the days from what the site shows on it. Gives what is stored after each. `storedBefore`: what was saved on
  * each of the days before.
  */
-async function live(days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[][] = []): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
+async function live(
+  days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[][] = [], firstUpload = '2025-01-01',
+): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
   for (const table of TABLES) db.exec(`DELETE FROM ${table}`);
   const agency = getAgency('adobe');
   const store = createSalesStore(db, agency.id);
   const [stored, problems]: [string[][], (RefreshError | null)[]] = [[], []];
-  saveAssets(agency.id, [{ id: 1, creationDate: Date.parse('2025-01-01') }]);
+  saveAssets(agency.id, [{ id: 1, creationDate: Date.parse(firstUpload) }]);
   if (storedBefore.length > 0) {
     await store.getSyncState();
     for (const [index, batch] of storedBefore.entries()) {
@@ -173,6 +175,20 @@ test('a day that the site never shows costs no other one, also when a first impo
   })));
   assert.deepEqual(stored.at(-1), ['02-01 1', '03-05 1', '08-09 1', '11-20 1', '03-02 1']);
   assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), [0, 1, 2]);
+});
+
+test('who has begun this winter hears of no sales from before, also when the first payment comes or a first import was refused something', async () => {
+  const payments = [{ dateText: '2026-03-09', paymentType: 'Bonus', amountText: 'US$5.00' }];
+  const news = sales.filter(sale => sale !== old);
+  for (const [toldDays, isRefused] of [[[], false], [[0], true]] as const) {
+    const { stored, problems } = await live(Array.from({ length: 12 }, (_, day): Partial<TestSite> => ({
+      sales: news, payments: day < 4 ? [] : payments,
+      onLoad: ({ startDate, endDate }) => {
+        if (endDate < '2025-12-10' || (isRefused && day === 0 && startDate < '2026-03')) throw new SiteError('no such days');
+      },
+    })), [], '2025-12-12');
+    assert.deepEqual([stored.at(-1)!.length, problems.flatMap((problem, day) => (problem ? [day] : []))], [news.length + 1, toldDays]);
+  }
 });
 
 test('a late sale that an interrupted first import meets takes the place of no other one of its day', async () => {
