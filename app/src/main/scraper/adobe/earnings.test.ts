@@ -116,6 +116,21 @@ test('an old range is read up to three times, and what still does not fit togeth
   }
 });
 
+test('a range that fits together when it is read again is not read a third time', async () => {
+  const sales = [4, 3, 2, 1].map(id => createSale(id, `2026-02-0${Math.ceil(id / 2)}T12:00:00Z`));
+  let pages = 0;
+  const { transactions, lacking } = await read({
+    sales, pageSize: 2,
+    onLoad: ({ path, startDate }) => {
+      if (!path.endsWith('/sales-earnings') || startDate < '2025-03-06') return;
+      pages += 1;
+      // Two sales change places between the first page and the next one.
+      if (pages === 2 || pages === 6) sales.splice(1, 2, sales[2]!, sales[1]!);
+    },
+  }, { earliestAssetCreationDate: '2026-01-10' });
+  assert.deepEqual([new Set(transactions.map(({ id }) => id)).size, lacking, pages], [4, [], 4]);
+});
+
 test('sales of one moment may stand in another order whenever a page is loaded', async () => {
   const moment = '2026-03-04T10:00:00Z';
   // Item 3 was sold twice at that moment.

@@ -41,12 +41,12 @@ interface ShownRange extends Pick<EarningsRange, 'transactions' | 'isBlank'> {
 export async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
 ): Promise<EarningsRange & ShownRange> {
-  let lastFinding = '0';
+  let lastFinding = '';
   for (let attempt = 1; ; attempt += 1) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
     const { expected, repeated, transactions: { length: retrieved } } = found;
     const finding = [expected - retrieved, ...repeated].join('||');
-    const isSettled = finding === lastFinding;
+    const isSettled = finding === '0' || finding === lastFinding;
     const unlisted = Math.max(0, expected - retrieved);
     const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
       + `but retrieved ${retrieved}.`;
