@@ -99,7 +99,8 @@ export function describeError(error: unknown, stage?: string): RefreshError {
 }
 
 function describePeriods(lacking: readonly string[]): string {
-  const periods = [...new Set(lacking)].sort();
+  // Of a year that is lacking, no month needs to be named.
+  const periods = [...new Set(lacking)].filter(period => !lacking.some(other => other !== period && period.startsWith(other))).sort();
   if (periods.length > MOST_NAMED_PERIODS) return [...new Set(periods.map(period => period.slice(0, 4)))].join(', ');
   return periods.map(period => {
     const month = period.length > 'YYYY'.length ? 'long' : undefined;

@@ -37,7 +37,7 @@ test('a first refresh stores everything, to the last page, also what is alike an
     if (query.get('start_date')?.startsWith('2024')) site.trouble = { kind: 'drop' };
   };
   // The days before are noted as lacking, but none before there were any files.
-  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2024, .*March 2025\. /);
+  assert.match((await refresh()).message!, /^Sales from Adobe Stock that could not be read: 2024, 2025\. /);
   assert.deepEqual(readPages('/portfolio'), ['1', '2', '3']);
   assert.ok(readPages('/insights/sales-earnings').includes('3'));
 

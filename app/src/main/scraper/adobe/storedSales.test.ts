@@ -175,6 +175,7 @@ test('a day that the site never shows costs no other one, also when a first impo
   })));
   assert.deepEqual(stored.at(-1), ['02-01 1', '03-05 1', '08-09 1', '11-20 1', '03-02 1']);
   assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), [0, 1, 2]);
+  assert.match(problems[1]!.message, /read: 2025\. /, 'none of its months is named');
 });
 
 test('who has begun this winter hears of no sales from before, also when the first payment comes or a first import was refused something', async () => {
