@@ -186,7 +186,8 @@ export async function readSales(
 
   /** The site can have shown it in parts, of which only some are lacking now. */
   function noteShown({ kind, what }: Lacking, parts: SalesRead['answered']): void {
-    if (parts.some(({ lacking }) => lacking.some(row => row.what === what))) return;
+    const list = kind === 'lookBack' ? 'sales' : kind as SalesList;
+    if (parts.some(({ lists, lacking }) => (lists?.includes(list) ?? true) && lacking.some(row => row.what === what))) return;
     const isEmpty = parts.every(part => part.isEmpty);
     store.setNotes(noteLacking(store.getNotes(), note => note.kind === kind && note.what === what, [], today, { isEmpty }));
   }

@@ -178,6 +178,18 @@ test('a day that the site never shows costs no other one, also when a first impo
   assert.match(problems[1]!.message, /read: 2025\. /, 'none of its months is named');
 });
 
+test('a year whose sales were lacking is asked for once, also when its payments stay away', async () => {
+  const asked: number[] = [];
+  await live(Array.from({ length: 6 }, (_, day) => ({
+    sales, onLoad: ({ path, startDate, endDate }) => {
+      const areSales = path.endsWith('/sales-earnings');
+      if (areSales && `${startDate} ${endDate}` === '2025-01-01 2025-12-31') asked.push(day);
+      if (areSales ? day === 0 && startDate < '2026-02' : startDate === '2025-01-01') throw new SiteError('busy');
+    },
+  })));
+  assert.deepEqual(asked, [1]);
+});
+
 test('who has begun this winter hears of no sales from before, also when the first payment comes or a first import was refused something', async () => {
   const payments = [{ dateText: '2026-03-09', paymentType: 'Bonus', amountText: 'US$5.00' }];
   const news = sales.filter(sale => sale !== old);
