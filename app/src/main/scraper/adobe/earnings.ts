@@ -46,8 +46,8 @@ export const getEarnings = createEarningsReader(async (
   async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
     let hasSold = false;
     const isDoubtful = createDoubt(days);
-    // What was lacking keeps its name: under others, the user would be told of it again and again.
-    const names = what ? [what] : only || isDoubtful(days) ? listPeriods(days) : undefined;
+    // Days around a month are asked for with it, and are not lacking themselves. What need not be there is looked for as a whole.
+    const names = what && !isOld ? [what] : isDoubtful(days) ? listPeriods(days) : undefined;
     // A single day that the site never shows must not cost all others of its year.
     const ask = only && (wholeDay || !isLongLacking(only)) ? reading.ask : reading.askDays;
     await ask({ read: days, lists: ['sales'], edges: 'both', ...(names && { names }), isNewest, isDoubtful }, async (asked, hasNewest) => {
@@ -65,7 +65,7 @@ export const getEarnings = createEarningsReader(async (
       if (firstDay > asked.startDate && !wholeDay) {
         ranges.splice(index + 1, 0, createRange({ ...asked, endDate: addDays(firstDay, -1) }));
       }
-      const periods = names ?? listPeriods(widen(asked, 1, today));
+      const periods = what ? [what] : listPeriods(widen(asked, 1, today));
       const { sales, lacking } = buildSales(transactions, periods);
       if (verdict === 'lacking') lacking.push(...periods.map(period => ({ what: period, reason })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
