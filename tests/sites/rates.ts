@@ -1,4 +1,4 @@
-import { DAY_MS } from '../../app/src/shared/calendar.ts';
+import { DAY_MS, getWeekday, toDayNumber, toDayText } from '../../app/src/shared/calendar.ts';
 import { type SiteAnswer, json } from './site.ts';
 
 /** What a euro was worth in US dollars on a day: an invented rate that moves slowly. */
@@ -7,8 +7,11 @@ export function getEuroRate(day: string): number {
   return Math.round((1.1 + 0.05 * Math.sin(time / 190) + 0.01 * Math.sin(time / 17)) * 10_000) / 10_000;
 }
 
-/** The exchange-rate service lies beside the sites. */
+/** The exchange-rate service lies beside the sites. At weekends, and today, its newest rate is that of an earlier day. */
 export function answerRate({ pathname, searchParams }: URL): SiteAnswer | null {
-  const date = searchParams.get('date') ?? '';
-  return pathname === '/v2/rate/eur/usd' ? json({ date, base: 'EUR', quote: 'USD', rate: getEuroRate(date) }) : null;
+  if (pathname !== '/v2/rate/eur/usd') return null;
+  let day = Math.min(toDayNumber(searchParams.get('date'))!, Math.floor(Date.now() / DAY_MS) - 1);
+  while (getWeekday(day) > 4) day -= 1;
+  const date = toDayText(day);
+  return json({ date, base: 'EUR', quote: 'USD', rate: String(getEuroRate(date)) });
 }

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { formatUtcDate } from '../../../../shared/calendar.ts';
 import { systemClock } from '../../../common/clock.ts';
 import { round } from '../../../common/numbers.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
@@ -15,6 +16,7 @@ export interface ConversionOptions {
   provider?: FxProvider | null;
   /** How old an earlier rate may be that stands in when the provider fails. */
   maxCachedAgeDays?: number;
+  now?: () => number;
 }
 
 const MAX_UNANSWERED_REQUESTS = 3;
@@ -42,7 +44,7 @@ export async function addUsdConversion(
 export async function resolveFxRateToUsd(
   db: Database,
   { currencyCode, date }: { currencyCode: string; date: string | null },
-  { provider, maxCachedAgeDays = 7 }: ConversionOptions = {},
+  { provider, maxCachedAgeDays = 7, now = Date.now }: ConversionOptions = {},
 ): Promise<number> {
   if (currencyCode === 'USD') return 1;
   if (!date) throw new Error(`No ${currencyCode}/USD rate without a sale date.`);
@@ -57,34 +59,38 @@ export async function resolveFxRateToUsd(
     if (earlier) return earlier.rate_to_usd;
     throw new FxRateMissingError(`No ${currencyCode}/USD rate for ${date}: ${(error as Error).message}`, { cause: error });
   }
-  upsertFxRate(db, { rateDate: date, currencyCode, rateToUsd: answer.rateToUsd, source: answer.source });
+  // Until today's rate comes out, the service gives an earlier one. Kept as today's, it would count for today's sales for good.
+  const isDayOver = date < formatUtcDate(new Date(now()));
+  upsertFxRate(db, { currencyCode, ...answer, ...(isDayOver && { rateDate: date }) });
   return answer.rateToUsd;
 }
 
 /** A provider for one run: it asks for each day and currency once, at the service's pace, and gives up a silent one. */
 export function limitFxRequests(provider: FxProvider = fetchFrankfurterRateToUsd, clock = systemClock): FxProvider {
-  const failures = new Map<string, unknown>();
+  const answers = new Map<string, Promise<FxRateAnswer>>();
   const deadline = clock.now() + MAX_ASKING_MS;
   let unansweredInARow = 0;
 
-  return async function ask(request) {
+  return function askOnce(request) {
+    const key = `${request.currencyCode} ${request.date}`;
+    const answer = answers.get(key) ?? ask(request);
+    answers.set(key, answer);
+    return answer;
+  };
+
+  async function ask(request: Parameters<FxProvider>[0]): Promise<FxRateAnswer> {
     if (unansweredInARow >= MAX_UNANSWERED_REQUESTS || clock.now() >= deadline) {
       throw new Error('the rate service does not answer in time');
     }
-    const key = `${request.currencyCode} ${request.date}`;
-    if (failures.has(key)) throw failures.get(key);
     try {
       const answer = await provider(request);
       unansweredInARow = 0;
       return answer;
     } catch (error) {
       unansweredInARow = error instanceof FxRateRefusedError ? 0 : unansweredInARow + 1;
-      if (error instanceof FxServiceBusyError && unansweredInARow < MAX_UNANSWERED_REQUESTS) {
-        await clock.sleep(error.pauseMs);
-        return ask(request);
-      }
-      failures.set(key, error);
-      throw error;
+      if (!(error instanceof FxServiceBusyError) || unansweredInARow >= MAX_UNANSWERED_REQUESTS) throw error;
+      await clock.sleep(error.pauseMs);
+      return ask(request);
     }
-  };
+  }
 }

@@ -78,7 +78,7 @@ test('a busy service is asked again after a pause, and a slow one for half an ho
   assert.equal((await ask(EURO_DAY)).rateToUsd, 1.1);
   assert.deepEqual(clock.pauses, [30_000, 30_000]);
   await clock.sleep(30 * 60_000);
-  await assert.rejects(ask(EURO_DAY), /does not answer in time/);
+  await assert.rejects(ask({ ...EURO_DAY, date: '2025-03-10' }), /does not answer in time/);
 });
 
 test('an earlier rate counts for a week', () => {
@@ -108,4 +108,23 @@ test('a rate is sought in the cache, at the provider, and among the earlier ones
   assert.equal(await resolveFxRateToUsd(db, { currencyCode: 'EUR', date: '2025-03-10' }, failing), 1.08);
   assert.equal(getExactFxRate(db, '2025-03-10', 'EUR'), null);
   await assert.rejects(resolveFxRateToUsd(db, { currencyCode: 'EUR', date: null }, friday), /without a sale date/);
+});
+
+test("until today's rate comes out, an earlier one stands in, for which a run asks once", async () => {
+  const db = openDatabase();
+  let day = { rateDate: '2025-03-07', rateToUsd: 1.08, source: 'test' };
+  let requests = 0;
+  const ask = (now: string) => {
+    const provider = limitFxRequests(async () => {
+      requests += 1;
+      return day;
+    });
+    const resolve = () => resolveFxRateToUsd(db, { ...EURO_DAY, date: '2025-03-10' }, { provider, now: () => Date.parse(now) });
+    return Promise.all([resolve(), resolve()]);
+  };
+  assert.deepEqual(await ask('2025-03-10T09:00Z'), [1.08, 1.08]);
+  assert.equal(requests, 1);
+  day = { rateDate: '2025-03-10', rateToUsd: 1.09, source: 'test' };
+  assert.deepEqual(await ask('2025-03-10T18:00Z'), [1.09, 1.09]);
+  assert.equal(getExactFxRate(db, '2025-03-07', 'EUR')?.rate_to_usd, 1.08);
 });
