@@ -46,12 +46,15 @@ async function getBus(): Promise<SessionBus> {
   connecting = connectToSessionBus();
   const bus = await connecting;
   await bus.listen(SERVER, (member, [id]) => {
+    // The click itself comes after it.
+    if (member === 'ActivationToken') return;
     if (member === 'ActionInvoked') clickListeners.get(id)?.();
     clickListeners.delete(id);
   });
   return bus;
 }
 
+/** Some desktops know characters only by these names, and show a number as it stands. */
 function escapeMarkup(text: string): string {
-  return text.replace(/[&<>]/g, character => `&#${character.charCodeAt(0)};`);
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }
