@@ -41,7 +41,7 @@ async function setUp(t: TestContext, options: Partial<UpdateServiceOptions> = {}
 
 for (const [currentVersion, manifest, expected] of [
   ['1.0.0', { version: '1.1.0', minimumVersion: '1.0.0' }, { status: 'available' }],
-  ['1.0.0', { version: '1.1.0', minimumVersion: '1.0.1' }, { status: 'required' }],
+  ['1.0.0', { version: '1.1.0\n', minimumVersion: '1.0.1' }, { status: 'required' }],
   ['1.1.0', { version: '1.1.0', minimumVersion: '1.1.0' }, { status: 'current' }],
   ['1.2.0', { version: '1.1.0', minimumVersion: '1.1.0' }, { status: 'current' }],
   ['1.0.0', { version: '1.1.0', minimumVersion: '1.1.0', artifacts: {} }, { status: 'unavailable', reason: 'no-artifact' }],

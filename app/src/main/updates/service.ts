@@ -74,7 +74,8 @@ export function createUpdateService(options: UpdateServiceOptions) {
       return { status: 'unavailable', reason: 'no-artifact' };
     }
     announced = artifact;
-    change({ phase: 'available', required, latest: version, notes, received: 0, total: artifact.size });
+    // It becomes part of a file name, in which not every system takes the blanks that may stand around it.
+    change({ phase: 'available', required, latest: version.trim(), notes, received: 0, total: artifact.size });
     return { status: required ? 'required' : 'available' };
   }
 
