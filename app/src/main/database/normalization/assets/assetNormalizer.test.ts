@@ -234,7 +234,7 @@ const ITEMS = {
       filename_orig: '1Z_',
       title: 'Tram',
       itemUrl: 'https://items.test/tram-video123',
-      thumbnail: 'https://pictures.test/tram.jpg',
+      thumbnail: '//pictures.test/tram.jpg',
       publicUploadDate: '2020-02-29',
       onlineDate: '2020-03-04',
       width: 1920,

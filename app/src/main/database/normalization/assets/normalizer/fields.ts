@@ -33,7 +33,8 @@ export function getKeywords(raw: RawRecord): string | null {
 }
 
 export function getThumbnailUrl(agencyId: string, raw: RawRecord): string | null {
-  return toTextValue(read(agencyId, 'thumbnail_url', raw));
+  // Within its own pages, an agency can leave the protocol out.
+  return toTextValue(read(agencyId, 'thumbnail_url', raw))?.replace(/^\s*(?=\/\/)/, 'https:') ?? null;
 }
 
 export function getPublicUrl(agencyId: string, raw: RawRecord): string | null {
