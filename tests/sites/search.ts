@@ -83,13 +83,16 @@ export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Recor
 }
 
 const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site) => string> = {
-  /** Its addresses remember where the visitor came from. */
-  adobe: results => results.map(({ id, title, file, isVideo, isOwn }) => `
-    <div class="js-search-result-cell" data-content-id="${id}">
-      <meta itemprop="name" content="${title}"><meta itemprop="thumbnailUrl" content="${getPicture(file)}">
-      <a href="/${isVideo ? 'video' : 'images'}/${toAddressWords(title)}/${id}?prev=999999999"><img alt=""></a>
-      <a href="/contributor/${isOwn ? '2001/Ada%20Example' : '92001/Adam%20Examples'}">More</a>
-    </div>`).join(''),
+  /** Picture and title lead to the item. The picture's address remembers where the visitor came from. */
+  adobe: results => results.map(({ id, title, file, isVideo, isOwn }) => {
+    const address = `/${isVideo ? 'video' : 'images'}/${toAddressWords(title)}/${id}`;
+    return `
+      <div class="js-search-result-cell" data-content-id="${id}">
+        <meta itemprop="name" content="${title}"><meta itemprop="thumbnailUrl" content="${getPicture(file)}">
+        <a href="${address}?prev=999999999"><img alt=""></a> <a href="${address}">${title}</a>
+        <a href="/contributor/${isOwn ? '2001/Ada%20Example' : '92001/Adam%20Examples'}">More</a>
+      </div>`;
+  }).join(''),
 
   /** The page's data names results that it doesn't show. */
   shutterstock: results => {

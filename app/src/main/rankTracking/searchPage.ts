@@ -146,13 +146,13 @@ function readSearchPage(
   function listLinks(): SearchResultItem[] {
     const found = new Map<string, SearchResultItem>();
     for (const link of links) {
-      if (!link.href || found.has(link.href)) continue;
       const card = cards.get(link)!;
       const assetId = (agencyId === 'adobe' && card.getAttribute('data-content-id')) || ids.get(link);
-      if (!assetId) continue;
+      // A result's picture and its title can have a link each, with different addresses.
+      if (!assetId || found.has(assetId)) continue;
       const picture = link.querySelector('img') ?? card.querySelector('img');
       const title = readProperty(card, 'name') || picture?.alt || link.getAttribute('aria-label') || link.textContent;
-      found.set(link.href, {
+      found.set(assetId, {
         assetId,
         title: clean(title ?? ''),
         thumbnailUrl: readProperty(card, 'thumbnailUrl') || picture?.currentSrc || picture?.src || null,
