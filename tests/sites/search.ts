@@ -121,11 +121,11 @@ const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site
       setTimeout(() => document.querySelector('main').append(content), ${1000 / site.speed});
     </script>`,
 
-  /** Nothing but a heap of links: only the address tells whose an item is. */
+  /** Nothing but a heap of links, in the visitor's language: only the address tells whose an item is. */
   pond5: results => `<div>${results.map(({ id, title, file, isVideo, isOwn }) => `
-    <div><a href="/${isVideo ? 'stock-footage' : 'stock-photo'}/item/${id}-${toAddressWords(title)}">
+    <div><a href="/es/${isVideo ? 'stock-footage' : 'stock-photo'}/item/${id}-${toAddressWords(title)}">
       <img src="${getPicture(file)}" alt="${title}" width="90">
-    </a><a href="/artist/${isOwn ? 'adaexample' : 'adaexamples'}">by</a></div>`).join('')}</div>`,
+    </a><a href="/es/artist/${isOwn ? 'adaexample' : 'adaexamples'}">by</a></div>`).join('')}</div>`,
 };
 
 function createResult({ id, file }: Item, index: number): SearchResult {

@@ -3,6 +3,7 @@ import type { SearchResultItem } from '../figures/rankTracking/index.ts';
 import type { ContributorIdentity } from '../figures/rankTracking/portfolioItems.ts';
 import { toPageScript } from '../scraper/pages/pageScript.ts';
 import type { PageTools } from '../scraper/pages/pageTools.ts';
+import { withoutLanguage } from '../scraper/pages/site.ts';
 
 export interface SearchPageResult {
   items: SearchResultItem[];
@@ -41,7 +42,7 @@ const RESULT_SIGNS: Record<SearchedAgencyId, ResultSigns> = {
 export function extractionScript(
   agencyId: SearchedAgencyId, identity: ContributorIdentity | null, phrase: string,
 ): string {
-  return toPageScript(readSearchPage, agencyId, RESULT_SIGNS[agencyId], identity, phrase, cleanTitle, hasWord);
+  return toPageScript(readSearchPage, agencyId, RESULT_SIGNS[agencyId], identity, phrase, cleanTitle, hasWord, withoutLanguage);
 }
 
 /** In one line, and never cut within a character. */
@@ -61,7 +62,7 @@ export function hasWord(text: string, word: string | null | undefined): boolean 
 /** Runs in the page. */
 function readSearchPage(
   _page: PageTools, agencyId: SearchedAgencyId, signs: ResultSigns, identity: ContributorIdentity | null,
-  phrase: string, clean: typeof cleanTitle, includesWord: typeof hasWord,
+  phrase: string, clean: typeof cleanTitle, includesWord: typeof hasWord, cutLanguage: typeof withoutLanguage,
 ): SearchPageResult {
   const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')]
     .filter(link => signs.link.test(link.getAttribute('href')!));
@@ -206,15 +207,19 @@ function readSearchPage(
     if (!identity) return false;
     const { contributorId, publicProfileUrl } = identity;
     const name = (identity.contributorName ?? '').trim().normalize('NFC');
-    const profile = readPath(publicProfileUrl ?? '').toLowerCase();
+    const profile = publicProfileUrl && readOwnPath(publicProfileUrl);
     const isNamed = listContributorLinks(card).some(address => {
       const plain = decode(address).normalize('NFC');
       return includesWord(plain, contributorId)
-        || (profile !== '' && readPath(address).toLowerCase() === profile)
+        || readOwnPath(address) === profile
         || plain.split('/').some(part => includesWord(part.slice(0, name.length + 1), name));
     });
     const shown = ((card as HTMLElement).innerText ?? '').replace(/\s+/g, ' ').trim().slice(0, 1000);
     return isNamed || includesWord(shown, name);
+  }
+
+  function readOwnPath(address: string): string {
+    return cutLanguage(readPath(address)).toLowerCase();
   }
 
   function readPath(address: string): string {
