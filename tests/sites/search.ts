@@ -109,10 +109,13 @@ const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site
       }).join(' ')}`;
   },
 
-  /** Names no contributor, and writes its addresses in two ways. The results come when the page has already loaded. */
+  /**
+   * Names no contributor, and writes its addresses in two ways: one has the number behind the "?". The results come when the page
+   * has already loaded.
+   */
   getty: (results, site) => `
     <template>${results.map(({ id, title, file }, index) => `
-      <article><a href="${index % 3 === 0 ? `/detail/photo/${id}` : getPublicPath({ id, file })}">
+      <article><a href="${index % 3 === 0 ? `/detail/photo?id=${id}` : getPublicPath({ id, file })}">
         <img src="${getPicture(file)}" alt="${title}" width="90">
       </a></article>`).join('')}</template>
     <main></main>

@@ -187,7 +187,8 @@ function readSearchPage(
 
   function readId(link: HTMLAnchorElement): string | null {
     return link.getAttribute('data-content-id') || link.getAttribute('data-asset-id') || link.getAttribute('data-id')
-      || readNumber(link) || readPath(link.href).match(/\d{5,}/g)?.at(-1) || null;
+      // What stands behind the "?" can name other items: it counts only when the path has no number.
+      || readNumber(link) || `${link.search}${link.pathname}`.match(/\d{5,}/g)?.at(-1) || null;
   }
 
   function readNumber(link: HTMLAnchorElement): string | undefined {
