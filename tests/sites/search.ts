@@ -45,7 +45,7 @@ export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Recor
     const found = takePage(listResults(site, agencyId, phrase, isVideo), Number(number), PAGE_SIZES[agencyId]);
     const words = phrase.replace(/["&<]/g, sign => `&#${sign.charCodeAt(0)};`);
     const results = showResults[agencyId](found.items, site);
-    return page(`${words} stock images`, `<input type="search" value="${words}">${results}`);
+    return page(`${words} stock images`, `<input type="search">${results}`);
   };
   switch (agencyId) {
     case 'adobe':

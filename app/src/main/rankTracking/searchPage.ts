@@ -7,7 +7,7 @@ import { withoutLanguage } from '../scraper/pages/site.ts';
 
 export interface SearchPageResult {
   items: SearchResultItem[];
-  /** The page's search field has the phrase. Such a page without items says that the search finds none. */
+  /** The page's title or search field has the phrase. Such a page without items says that the search finds none. */
   showsPhrase: boolean;
   /** The page asks whether its visitor is human. */
   blocked: boolean;
@@ -72,7 +72,8 @@ function readSearchPage(
   const rows = agencyId === 'shutterstock' ? readEmbeddedRows() : [];
   const items = rows.length > 0 ? listRows() : listLinks();
   const wanted = toWords(phrase);
-  const showsPhrase = [...document.querySelectorAll('input')].some(({ value }) => toWords(value) === wanted);
+  const fields = [...document.querySelectorAll<HTMLInputElement>('input, textarea')];
+  const showsPhrase = includesWord(toWords(document.title), wanted) || fields.some(({ value }) => toWords(value) === wanted);
   return { items, showsPhrase, blocked: asksForHuman(), status: navigation?.responseStatus ?? 0 };
 
   /** Somebody may search for pictures of captchas: a word of the search phrase is no sign of a question to the visitor. */
@@ -101,7 +102,7 @@ function readSearchPage(
   }
 
   function toWords(text: string): string {
-    return text.toLowerCase().replace(/[\s-]+/g, ' ').trim();
+    return text.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ').trim();
   }
 
   /** The site's own data about its results, which also name their contributors. */
