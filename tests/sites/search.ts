@@ -18,6 +18,10 @@ const RIVALS = 6;
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 export const PAGE_SIZES: Record<SearchedAgencyId, number> = { adobe: 100, shutterstock: 100, getty: 60, pond5: 20 };
 
+/** Asks nothing of the visitor. */
+const NOTICE = `<footer>Este sitio está protegido por reCAPTCHA y se aplica la <a href="https://policies.google.com/privacy">Política
+  de Privacidad</a> de Google.</footer>`;
+
 /** What a buyer finds with the phrase, best first. The order changes a little every week. */
 export function listResults(site: SiteFacts, agencyId: SearchedAgencyId, phrase: string, isVideo?: boolean): SearchResult[] {
   const words = phrase.toLowerCase().split(/[\s-]+/).filter(Boolean);
@@ -45,7 +49,7 @@ export function createSearchPages(site: Site, agencyId: SearchedAgencyId): Recor
     const found = takePage(listResults(site, agencyId, phrase, isVideo), Number(number), PAGE_SIZES[agencyId]);
     const words = phrase.replace(/["&<]/g, sign => `&#${sign.charCodeAt(0)};`);
     const results = showResults[agencyId](found.items, site);
-    return page(`${words} stock images`, `<input type="search">${results}`);
+    return page(`${words} stock images`, `<input type="search">${results}${NOTICE}`);
   };
   switch (agencyId) {
     case 'adobe':

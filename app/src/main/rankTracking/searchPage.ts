@@ -78,19 +78,20 @@ function readSearchPage(
 
   /** Somebody may search for pictures of captchas: a word of the search phrase is no sign of a question to the visitor. */
   function asksForHuman(): boolean {
-    // The notice that a site is "protected by reCAPTCHA" asks nothing either.
+    // The notice that a site is "protected by reCAPTCHA" asks nothing either. In other languages, its links tell it.
     const text = readOwnText().replace(/protected by \w*captcha/g, '');
     return ['captcha', 'verify you are human', 'unusual traffic', 'access denied']
       .some(sign => text.includes(sign) && !((items.length > 0 || showsPhrase) && wanted.includes(sign)));
   }
 
-  /** What the page shows beside its results and links. */
+  /** What the page shows beside its results, its links, and the sentences with links to Google's terms. */
   function readOwnText(): string {
     const results = new Set<Node>(cards.values());
+    const others = 'a, :has(> a[href*="//policies.google.com/"])';
     const accept = (node: Node): number => {
       const style = getComputedStyle(node instanceof Element ? node : node.parentElement!);
       const isLeftOut = node instanceof Element
-        ? results.has(node) || node.matches('a') || style.display === 'none'
+        ? results.has(node) || node.matches(others) || style.display === 'none'
         : style.visibility !== 'visible';
       return isLeftOut ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT;
     };
