@@ -114,18 +114,22 @@ const showResults: Record<SearchedAgencyId, (results: SearchResult[], site: Site
   },
 
   /**
-   * Names no contributor, and writes its addresses in two ways: one has the number behind the "?". The results come when the page
-   * has already loaded.
+   * Names no contributor, and writes its addresses in two ways: one has the number behind the "?". The results come some time after
+   * the page has loaded, and half of them only when the visitor goes down to them.
    */
   getty: (results, site) => `
     <template>${results.map(({ id, title, file }, index) => `
-      <article><a href="${index % 3 === 0 ? `/detail/photo?id=${id}` : getPublicPath({ id, file })}">
+      <article style="height: 90px"><a href="${index % 3 === 0 ? `/detail/photo?id=${id}` : getPublicPath({ id, file })}">
         <img src="${getPicture(file)}" alt="${title}" width="90">
       </a></article>`).join('')}</template>
     <main></main>
     <script>
-      const { content } = document.querySelector('template');
-      setTimeout(() => document.querySelector('main').append(content), ${1000 / site.speed});
+      const results = [...document.querySelector('template').content.children];
+      const show = count => document.querySelector('main').append(...results.splice(0, count));
+      setTimeout(() => {
+        show(results.length / 2);
+        addEventListener('scroll', () => show(results.length), { once: true });
+      }, ${2000 / site.speed});
     </script>`,
 
   /** Nothing but a heap of links, in the visitor's language: only the address tells whose an item is. */

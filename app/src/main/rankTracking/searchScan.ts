@@ -126,27 +126,25 @@ function createPageReader(
     if (result.status >= 400 && !MISSING_PAGE.includes(result.status)) {
       throw new Error(t('rankTracking.badStatus', { status: result.status }));
     }
+    // Scrolling makes the page load the rest of its results. If it fails, only these are missing.
+    await window.runScript(SCROLL_TO_END, true).catch(() => {});
     // A missing page can show other items as suggestions: they are no results.
     return MISSING_PAGE.includes(result.status) ? { ...result, items: [] } : result;
   }
 
+  const isAnswer = ({ items, status }: SearchPageResult): boolean => items.length > 0 || MISSING_PAGE.includes(status);
+
   return async (address, isFirst) => {
     await window.load(address, { timeoutMs: isFirst ? firstPageMs : undefined });
     await clock.sleep(900);
-    requireSearchSite(window.getUrl(), agencyId);
-    // Scrolling makes the page load the rest of its results. If it fails, only these are missing.
-    await window.runScript(SCROLL_TO_END, true).catch(() => {});
+    // A slow page must not pass for the end of the results. What fails here and is no passing trouble fails again below.
+    await pollPage(() => look().then(isAnswer, () => true), { timeoutMs: hasSeenEnd ? 0 : LATE_RESULTS_MS, clock });
     await clock.sleep(650);
-    let seen = await look();
-    if (seen.items.length > 0 || MISSING_PAGE.includes(seen.status) || hasSeenEnd) return seen;
-    // A slow page must not pass for the end of the results.
-    const findItems = async () => {
-      seen = await look();
-      return seen.items.length > 0;
-    };
-    hasSeenEnd = !await pollPage(findItems, { timeoutMs: LATE_RESULTS_MS, clock });
+    const seen = await look();
+    if (isAnswer(seen) || hasSeenEnd) return seen;
+    hasSeenEnd = true;
     // A changed page, on which we recognise no result, must not pass for a search that finds nothing, nor an excuse for its end.
-    const isOther = hasSeenEnd && !seen.showsPhrase;
+    const isOther = !seen.showsPhrase;
     if (isOther && isFirst) throw new Error(t('rankTracking.noResults', { agency: agency.name }));
     return { ...seen, isOther };
   };
