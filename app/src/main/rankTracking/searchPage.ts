@@ -151,8 +151,13 @@ function readSearchPage(
     for (const link of links) {
       const card = cards.get(link)!;
       const assetId = (agencyId === 'adobe' && card.getAttribute('data-content-id')) || ids.get(link);
-      // A result's picture and its title can have a link each, with different addresses.
-      if (!assetId || found.has(assetId)) continue;
+      if (!assetId) continue;
+      // A result's picture and its title can have a link each, with different addresses and the contributor's name beside one.
+      const known = found.get(assetId);
+      if (known) {
+        known.ownerMatch ||= namesContributor(card);
+        continue;
+      }
       const picture = link.querySelector('img') ?? card.querySelector('img');
       const title = readProperty(card, 'name') || picture?.alt || link.getAttribute('aria-label') || link.textContent;
       found.set(assetId, {

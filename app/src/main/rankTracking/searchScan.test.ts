@@ -185,7 +185,8 @@ test('a list around all results doesn\'t make them the contributor\'s, and ids c
   answerWith(() => page('Results', `<section>
     <a href="/stock-photo/item/10001-a?from=99999">A</a> <a href="/stock-photo/item/10002-b">B</a>
     <a href="/artist/AdaExample">Ada</a></section>
-    <ul><li><a href="/stock-photo/item/10003-20000-leagues?from=99999">C</a> <a href="/artist/AdaExample">by</a></li></ul>`));
+    <ul><li><figure><a href="/stock-photo/item/10003-20000-leagues?from=99999">C</a></figure>
+    <p><a href="/stock-photo/item/10003">More</a> <a href="/artist/AdaExample">by</a></p></li></ul>`));
   const { observations } = await search(createTracker({ pageDepth: 1 }), 'pond5');
   assert.deepEqual(observations.map(({ assetId, rank, title }) => [assetId, rank, title]), [['10003', 3, 'C']]);
 });
