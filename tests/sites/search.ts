@@ -18,9 +18,9 @@ const RIVALS = 6;
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 export const PAGE_SIZES: Record<SearchedAgencyId, number> = { adobe: 100, shutterstock: 100, getty: 60, pond5: 20 };
 
-/** Asks nothing of the visitor. */
+/** Asks nothing of a visitor whose browser runs scripts. */
 const NOTICE = `<footer>Este sitio está protegido por reCAPTCHA y se aplica la <a href="https://policies.google.com/privacy">Política
-  de Privacidad</a> de Google.</footer>`;
+  de Privacidad</a> de Google.</footer><noscript>Please enable JavaScript to solve the captcha.</noscript>`;
 
 /** What a buyer finds with the phrase, best first. The order changes a little every week. */
 export function listResults(site: SiteFacts, agencyId: SearchedAgencyId, phrase: string, isVideo?: boolean): SearchResult[] {

@@ -89,10 +89,9 @@ function readSearchPage(
     const results = new Set<Node>(cards.values());
     const others = 'a, :has(> a[href*="//policies.google.com/"])';
     const accept = (node: Node): number => {
-      const style = getComputedStyle(node instanceof Element ? node : node.parentElement!);
       const isLeftOut = node instanceof Element
-        ? results.has(node) || node.matches(others) || style.display === 'none'
-        : style.visibility !== 'visible';
+        ? results.has(node) || node.matches(others)
+        : !node.parentElement!.checkVisibility({ visibilityProperty: true });
       return isLeftOut ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT;
     };
     const kinds = NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT;
