@@ -87,7 +87,7 @@ function profile(site: Site): SiteAnswer {
           <input name="Details.Email" value="${PRIVATE_TEXTS.email}">
           ${more(site, `<input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
             <a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>`)}
-          <a href="${accountSummary.publicProfileUrl}">Portfolio</a>
+          <a href="${accountSummary.publicProfileUrl!.replace('/portfolio/', '/es/portfolio/')}">Portfolio</a>
           ${more(site, `<table class="table table-striped">
             <tbody><tr><td colspan="5">2026</td></tr>${rows.map(createTableRow).join('')}</tbody>
           </table>`)}`)};

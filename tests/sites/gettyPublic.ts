@@ -16,6 +16,7 @@ export function createGettyPublicPages(site: Site): Record<string, Route> {
   return {
     '/': () => page('Stock images'),
     '/portfolio/:name': request => portfolio(site, request),
+    '/es/portfolio/:name': request => portfolio(site, request),
     '/photo/:name': showItem,
     '/video/:name': showItem,
     '/search/2/:type': request => (isNumber(request.query.get('phrase')) ? search(site, request) : searchWords(request)),

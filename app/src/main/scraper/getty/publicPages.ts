@@ -5,6 +5,7 @@ import type { RawAssetRecord } from '../../database/records.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { withoutLanguage } from '../pages/site.ts';
 import { publicSite } from './sites.ts';
 
 /** The results of a search that a page shows. */
@@ -78,7 +79,7 @@ export function toPublicAddress(value: unknown): string | null {
 export function isPortfolioAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const url = new URL(address);
-  return isPublic(url) && url.pathname.startsWith('/portfolio/');
+  return isPublic(url) && withoutLanguage(url.pathname).startsWith('/portfolio/');
 }
 
 function isPublic({ hostname }: URL): boolean {
