@@ -51,10 +51,12 @@ export function createPond5(site: Site): Hosts {
       },
       '/null': () => ({ ...page('Not found'), status: 404 }),
       '/login': () => redirect('/'),
-      '/artist/:name': () => profile(site),
+      '/artist/:name': ({ path }) => redirect(`${site.getOrigin('es')}/es${path}`),
       ...createSearchPages(site, 'pond5'),
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers('/', route)])),
     },
+    /** For buyers from another country. */
+    es: { '/es/artist/:name': () => profile(site) },
   };
 }
 

@@ -54,8 +54,8 @@ export async function getAccountSummary(
     if (!isRefusal(error)) throw error;
     return {};
   });
-  // `getPortfolio` comes next, and counts the items on this page.
-  const { total } = await openPage(scrapeWindow, site, {
+  // `getPortfolio` comes next, and counts the items on this page. The site can show it on a host for the visitor's country.
+  const { total } = await openPage(scrapeWindow, { ...site, isPublic: true }, {
     step: 'public profile',
     address,
     find: () => findProfileCounts(scrapeWindow),
