@@ -16,7 +16,8 @@ export function createGettyPublicPages(site: Site): Record<string, Route> {
   return {
     '/': () => page('Stock images'),
     '/portfolio/:name': request => portfolio(site, request),
-    '/es/portfolio/:name': request => portfolio(site, request),
+    // In the visitor's language.
+    '/es/portfolio/:name': ({ path, query }) => redirect(`${path.slice('/es'.length)}?${query}`),
     '/photo/:name': showItem,
     '/video/:name': showItem,
     '/search/2/:type': request => (isNumber(request.query.get('phrase')) ? search(site, request) : searchWords(request)),
