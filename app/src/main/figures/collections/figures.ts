@@ -74,9 +74,13 @@ export function calculate(
 export function findSaleDays(
   db: Database, data: SalesData, files: readonly number[],
 ): Pick<Totals, 'firstSale' | 'lastSale'> {
+  const { day } = data.sales;
   const { getDownloads } = getFileSales(db, data);
-  const days = files.flatMap(file => [...getDownloads(file)]).map(sale => data.sales.day[sale]!).filter(day => day !== NONE)
-    .sort((one, other) => one - other);
+  // Those of a file are in the order of their days.
+  const days = files.flatMap(file => {
+    const dated = getDownloads(file).filter(sale => day[sale] !== NONE);
+    return dated.length > 0 ? [day[dated[0]!]!, day[dated.at(-1)!]!] : [];
+  }).sort((one, other) => one - other);
   return { firstSale: days.length > 0 ? toDayText(days[0]!) : null, lastSale: days.length > 0 ? toDayText(days.at(-1)!) : null };
 }
 
