@@ -1,6 +1,7 @@
 import { isLeftPage, LoadError } from '../../platform/errors.ts';
 import { debug } from '../../platform/logger.ts';
 import type { Clock } from '../common/clock.ts';
+import { isPageOf } from '../scraper/getty/accountManagement.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
 import { pollPage } from '../scraper/pages/pageLoading.ts';
 import { requestJson } from '../scraper/pages/requestKit.ts';
@@ -78,7 +79,7 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
       if (!(error instanceof LoadError)) throw error;
     }
     // Another site can stand on the way and lead on by itself. If it stays, it asks for the login, whatever it answers to a request.
-    const isThere = async (): Promise<boolean> => scrapeWindow.getUrl().startsWith(`${contributorSite.origin}/`);
+    const isThere = async (): Promise<boolean> => isPageOf(contributorSite, scrapeWindow);
     if (!await pollPage(isThere, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock })) return false;
     const { status, code } = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
       if (isLeftPage(error)) return { status: 401, code: null };

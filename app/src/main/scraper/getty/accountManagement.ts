@@ -56,7 +56,7 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
   if (!hasArrived) throw new SiteError('The contributor site did not lead to Account Management.');
 }
 
-function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): boolean {
+export function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): boolean {
   return scrapeWindow.getUrl().startsWith(`${origin}/`);
 }
 
