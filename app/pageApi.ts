@@ -49,9 +49,7 @@ export function createApi(port: BridgePort): Api {
     reportStartupPageLoaded: page => send('app:startup-page-loaded', page),
     onStartupProgress: callback => {
       if (typeof callback !== 'function') return () => {};
-      return subscribe(
-        'app:startup-progress', (pages, isConverting) => callback(Array.isArray(pages) ? pages : [], isConverting === true),
-      );
+      return subscribe('app:startup-progress', pages => callback(Array.isArray(pages) ? pages : []));
     },
     onUpdateAvailable: callback =>
       typeof callback === 'function' ? subscribe('app:update-available', callback) : () => {},

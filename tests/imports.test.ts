@@ -24,9 +24,6 @@ test('figures only read: they reach no window, no text and nothing that writes',
     'app/src/main/addresses.ts',
     // It creates temporary views, which only its own connection sees.
     'app/src/main/database/assetDb/disownedRecords.ts',
-    // The thread completes what an older version has stored, and then opens the database to read only.
-    'app/src/main/database/normalization/figuresMigration.ts',
-    'app/src/main/database/normalization/rewriteOnce.ts',
   ]);
 });
 

@@ -163,8 +163,7 @@ export interface Messages {
 
 /** Messages of the main process to the pages. */
 export interface Pushes extends UpdatePushes {
-  /** After an update, the stored sales are first converted for the pages. */
-  'app:startup-progress': [pages: StartupPage[], isConverting: boolean];
+  'app:startup-progress': [pages: StartupPage[]];
   'app:update-available': [version: string];
   'app:full-screen-entered': [];
   /** What is wrong with the computer. */

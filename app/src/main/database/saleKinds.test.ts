@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { openTestDatabase } from './assetDb/testDatabase.ts';
 import { normalizePendingAssets } from './normalization/assets/index.ts';
 import { normalizePendingEarnings } from './normalization/earnings/index.ts';
-import { completeFigures } from './normalization/figuresMigration.ts';
 import { IS_DOWNLOAD, IS_SALE, type SaleKind } from './saleKinds.ts';
 
 const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null][] = [
@@ -22,7 +21,7 @@ const TRANSACTIONS: [agency: string, transaction: object, kind: SaleKind | null]
   ['dreamstime', { earned: 'a sum without a currency 1' }, null],
 ];
 
-test('what a transaction counts as is stored once; normalised rows that lack it get it later', async () => {
+test('what a transaction counts as is stored once', async () => {
   const db = openTestDatabase();
   const insert = db.prepare(`
     INSERT INTO earnings (agency_id, transaction_key, sale_date, raw_json, first_seen_at, last_seen_at)
@@ -36,21 +35,8 @@ test('what a transaction counts as is stored once; normalised rows that lack it 
   await normalizePendingEarnings(db, { logger });
 
   const kinds = TRANSACTIONS.map(([, , kind]) => kind);
-  const read = () => [
-    db.prepare('SELECT sale_kind FROM earnings ORDER BY id').pluck().all(),
-    db.prepare('SELECT media_words, asset_row_id FROM earnings ORDER BY id').all(),
-    db.prepare('SELECT media_words FROM assets').pluck().all(),
-  ];
-  const stored = read();
-  assert.deepEqual(stored[0], kinds);
-  assert.deepEqual(stored[2], ['vector photo generated']);
-
-  db.exec(`
-    UPDATE earnings SET sale_kind = NULL, media_words = NULL, asset_row_id = NULL;
-    UPDATE assets SET media_words = NULL;
-    DELETE FROM app_data_migrations WHERE id LIKE 'fill%'`);
-  completeFigures(db.name);
-  assert.deepEqual(read(), stored);
+  assert.deepEqual(db.prepare('SELECT sale_kind FROM earnings ORDER BY id').pluck().all(), kinds);
+  assert.deepEqual(db.prepare('SELECT media_words FROM assets').pluck().all(), ['vector photo generated']);
 
   const count = (rule: string) => db.prepare(`SELECT COUNT(*) FROM earnings WHERE ${rule}`).pluck().get();
   assert.equal(count(IS_SALE), kinds.filter(kind => kind && kind !== 'noSale').length);

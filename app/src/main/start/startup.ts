@@ -8,7 +8,6 @@ import { getLanguageStore } from '../common/languageStore.ts';
 import { loadLanguage } from '../common/translations.ts';
 import { onDamage } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
-import { hasFiguresToAdd } from '../database/normalization/figuresMigration.ts';
 import { registerIpcHandlers } from '../ipc/index.ts';
 import { createServices, type Services } from '../services/index.ts';
 import { resumeStartingAnew } from '../services/startAnew.ts';
@@ -103,7 +102,7 @@ function listenToStartupMessages(): void {
 }
 
 function sendStartupProgress(): void {
-  run(async () => push(welcomeWindow, 'app:startup-progress', gate.getLoadedPages(), hasFiguresToAdd(services.db)));
+  run(async () => push(welcomeWindow, 'app:startup-progress', gate.getLoadedPages()));
 }
 
 async function openMainWindow(): Promise<void> {

@@ -15,9 +15,6 @@ test('the welcome window lists the loaded pages in the language chosen last', as
   assert.equal(await status.innerText(), 'Checking for updates…');
   sendTexts();
   await page.getByText('Geladen: Dashboard · Verkaufsanalyse · new-page').waitFor();
-  await push('onStartupProgress', ['rank-tracking'], true);
-  assert.match(await status.innerText(), /^Deine gespeicherten Verkäufe werden für die neue Version vorbereitet/);
-  await push('onStartupProgress', ['dashboard']);
   await push('onStartupProgress', []);
   assert.match(await status.innerText(), /^Geladen/);
   assert.equal(await page.locator('h1').innerText(), 'Willkommen bei Brindlemark');

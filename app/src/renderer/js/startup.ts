@@ -3,7 +3,6 @@ import { type Dictionary, LOCALES, type StartupPage } from '../../shared/applica
 const status = document.getElementById('startup-status')!;
 let texts: Dictionary | null = null;
 let loadedPages: StartupPage[] = [];
-let isConverting = false;
 
 const language = readLanguage();
 document.documentElement.lang = language;
@@ -12,9 +11,8 @@ else window.addEventListener('api-ready', connect, { once: true });
 
 function connect(): void {
   // Subscribed before the texts are asked for, so that no page is missed while they load.
-  window.api.onStartupProgress((pages, isStillConverting) => {
+  window.api.onStartupProgress(pages => {
     if (pages.length > 0) loadedPages = pages;
-    isConverting = isStillConverting;
     drawProgress();
   });
   window.api.getStartupStrings(language).then(showTexts).catch(error => {
@@ -39,9 +37,9 @@ function showTexts(loaded: Dictionary): void {
 }
 
 function drawProgress(): void {
-  if (!texts || (loadedPages.length === 0 && !isConverting)) return;
+  if (!texts || loadedPages.length === 0) return;
   const labels = texts.pages as Dictionary | undefined;
   const names = loadedPages.map(page => labels?.[page] ?? page);
-  status.textContent = isConverting ? String(texts.converting) : `${texts.loaded}: ${names.join(' · ')}`;
-  status.parentElement!.classList.toggle('is-progress', !isConverting);
+  status.textContent = `${texts.loaded}: ${names.join(' · ')}`;
+  status.parentElement!.classList.add('is-progress');
 }

@@ -4,10 +4,8 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 import { info } from '../../../platform/logger.ts';
 import { migrateAgencyFilenamePrefixes } from '../normalization/assets/filenamePrefixMigration.ts';
 import { migrateAssetNormalization } from '../normalization/assets/index.ts';
-import {
-  migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
-} from '../normalization/earnings/index.ts';
-import { migrateFigures } from '../normalization/figuresMigration.ts';
+import { migrateEarningsNormalization } from '../normalization/earnings/index.ts';
+import { createFigureIndexes } from '../normalization/figureIndexes.ts';
 import { DatabaseOpenError, getDatabasePath } from './damage.ts';
 import { initializeDatabase } from './rawSchema.ts';
 import { JOURNAL_BYTES } from './slices.ts';
@@ -32,9 +30,7 @@ export function applySchema(db: Database): void {
   migrateAssetNormalization(db);
   migrateEarningsNormalization(db);
   migrateAgencyFilenamePrefixes(db);
-  retrySalesWithoutAmount(db);
-  roundConvertedSales(db);
-  migrateFigures(db);
+  createFigureIndexes(db);
   createSubmissionTables(db);
 }
 

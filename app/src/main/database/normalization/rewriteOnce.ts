@@ -10,18 +10,9 @@ const CREATE_MIGRATIONS = `
 /** Rewrites stored rows once in the life of a database: that it ran is noted in the same transaction. */
 export function rewriteOnce(db: Database, id: string, rewrite: () => void): void {
   db.exec(CREATE_MIGRATIONS);
-  if (hasRewritten(db, id)) return;
+  if (db.prepare('SELECT 1 FROM app_data_migrations WHERE id = ?').get(id)) return;
   inTransaction(db, () => {
     rewrite();
-    noteRewrite(db, id);
+    db.prepare('INSERT INTO app_data_migrations (id, applied_at) VALUES (?, ?)').run(id, new Date().toISOString());
   });
-}
-
-export function hasRewritten(db: Database, id: string): boolean {
-  return db.prepare('SELECT 1 FROM app_data_migrations WHERE id = ?').get(id) !== undefined;
-}
-
-/** For a rewrite that takes more than one transaction. */
-export function noteRewrite(db: Database, id: string): void {
-  db.prepare('INSERT INTO app_data_migrations (id, applied_at) VALUES (?, ?)').run(id, new Date().toISOString());
 }

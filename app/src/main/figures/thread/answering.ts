@@ -3,7 +3,6 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 
 import { beginWork, finishWork } from '../../common/undisturbed.ts';
 import { hideDisownedRecords } from '../../database/assetDb/disownedRecords.ts';
-import { completeFigures } from '../../database/normalization/figuresMigration.ts';
 import type { ForgetOrder, Problem, Question, Reply, ThreadData } from './messages.ts';
 import { createReadModels } from './models.ts';
 
@@ -39,7 +38,6 @@ export function answerQuestions(
 
   /** Its tables are there: the main process has opened the database before it asks. */
   function openStore() {
-    completeFigures(database);
     const db = new BetterSqlite(database, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
     const read = db.transaction((ask: () => unknown) => {
       hideDisownedRecords(db);

@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { saveInSlices } from '../../assetDb/slices.ts';
 import { inTransaction } from '../../assetDb/transaction.ts';
-import { hasRewritten, noteRewrite, rewriteOnce } from '../rewriteOnce.ts';
+import { rewriteOnce } from '../rewriteOnce.ts';
 import { addMissingColumns, type TypedColumns } from '../typedColumns.ts';
 import type { NormalizedEarnings } from './earningsNormalizer.ts';
 
@@ -50,28 +49,6 @@ const CREATE_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_earnings_sale_timestamp ON earnings (sale_timestamp);
   CREATE INDEX IF NOT EXISTS idx_earnings_agency_sale_timestamp ON earnings (agency_id, sale_timestamp);`;
 
-const RETRY_FRACTIONS = 'retry_fractions_of_cents_v1';
-// The unary plus keeps SQLite to the index that holds the amounts.
-const SELECT_FRACTIONS = "SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2) AND +agency_id = 'shutterstock'";
-const RETRY = 'UPDATE earnings SET normalization_version = NULL WHERE id IN (SELECT value FROM json_each(?))';
-
-/**
- * Stored sales can have no amount in dollars although they were normalised: it couldn't be read. They count nowhere until
- * the next update of their agency can read it.
- */
-export function retrySalesWithoutAmount(db: Database): void {
-  rewriteOnce(db, 'retry_sales_without_amount_v1', () => db.exec(`
-    UPDATE earnings SET normalization_version = NULL, sale_kind = NULL, source_transaction_id = NULL
-    WHERE id IN (SELECT id FROM earnings WHERE earnings_usd IS NULL) AND source_transaction_id IS NOT NULL`));
-}
-
-/** Stored amounts that were converted from another currency can have fractions of cents. */
-export function roundConvertedSales(db: Database): void {
-  rewriteOnce(db, 'round_converted_sales_v1', () => db.exec(`
-    UPDATE earnings SET earnings_usd = ROUND(earnings_usd, 2)
-    WHERE id IN (SELECT id FROM earnings WHERE earnings_usd <> ROUND(earnings_usd, 2)) AND currency_original <> 'USD'`));
-}
-
 /**
  * Dreamstime's sales were stored with the markup of their texts, and a refund could count as earned, which only the site can
  * still tell. So an account with such texts is asked for all its years once more, in silence. An update finds them: among the
@@ -84,17 +61,6 @@ export function lookBackAtMarkup(db: Database): void {
     WHERE agency_id = 'dreamstime' AND EXISTS (
       SELECT 1 FROM earnings WHERE +agency_id = 'dreamstime'
         AND id IN (SELECT id FROM earnings WHERE product_type LIKE '%&%;%' OR license_type LIKE '%&%;%'))`));
-}
-
-/**
- * Stored amounts of Shutterstock can be equal shares of what several downloads have brought together, such as 0.35 / 3. They
- * are normalised again, during an update: there can be too many for the start to wait.
- */
-export async function retryFractionsOfCents(db: Database): Promise<void> {
-  if (hasRewritten(db, RETRY_FRACTIONS)) return;
-  const retry = db.prepare<[string]>(RETRY);
-  await saveInSlices(db, db.prepare<[], number>(SELECT_FRACTIONS).pluck().all(), ids => retry.run(JSON.stringify(ids)));
-  noteRewrite(db, RETRY_FRACTIONS);
 }
 
 /** Adds what the typed columns need and is not there yet. */

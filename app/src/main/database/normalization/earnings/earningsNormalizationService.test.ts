@@ -91,52 +91,23 @@ test('a sale that was read before its item belongs to it as soon as it is there'
   assert.deepEqual(readSales(db, 'asset_row_id'), [[2]]);
 });
 
-test('what an older version took for downloads of nothing counts nowhere, until an update can read it', async () => {
-  const db = openDatabase();
-  const logger = createLog();
-  const [sale, payout] = [{ id: 1, commissionAmount: 2, currencyCode: 'USD' }, { receipt_type: 'payday', your_payout: '' }];
-  addSale(db, 'adobe', 'k1', sale);
-  addSale(db, 'adobe', 'k2', sale);
-  addSale(db, 'pond5', 'k3', payout);
-  await normalizePendingEarnings(db, { logger });
-  db.exec(`
-    UPDATE earnings SET earnings_usd = NULL, raw_json = '{"commissionAmount":"12,50"}' WHERE transaction_key = 'k2';
-    DELETE FROM app_data_migrations WHERE id = 'retry_sales_without_amount_v1'`);
-  applySchema(db);
-  assert.deepEqual(readSales(db, 'normalization_version, sale_kind'), [[2, 'download'], [null, null], [null, null]]);
-  assert.equal((await normalizePendingEarnings(db, { logger })).failed, 1);
-  assert.deepEqual(readSales(db, 'sale_kind'), [['download'], [null], ['noSale']]);
-});
-
-test('an amount in another currency becomes whole cents, also one that an older version converted', async () => {
+test('an amount in another currency becomes whole cents', async () => {
   const db = openDatabase();
   addEuroSales(db, ['2025-03-01']);
   addSale(db, 'shutterstock', 'third', { earnings: 0.1 / 3, currencyCode: 'USD' });
   const fxProvider: FxProvider = async ({ date }) => ({ rateDate: date, rateToUsd: 1.0837, source: 'test' });
   await normalizePendingEarnings(db, { fxProvider, logger: createLog() });
   assert.deepEqual(readSales(db, 'earnings_usd'), [[2.17], [0.1 / 3]]);
-  db.exec(`
-    UPDATE earnings SET earnings_usd = 2.1674 WHERE agency_id = 'adobe';
-    DELETE FROM app_data_migrations WHERE id = 'round_converted_sales_v1'`);
-  applySchema(db);
-  assert.deepEqual(readSales(db, 'earnings_usd'), [[2.17], [0.1 / 3]]);
 });
 
-test('what several downloads brought together is divided into whole cents, also by the next update', async () => {
+test('what several downloads brought together is divided into whole cents', async () => {
   const db = openDatabase();
   for (const occurrenceIndex of [1, 2, 3]) {
     const together = { aggregateEarnings: 0.35, aggregateDownloads: 3, occurrenceIndex };
     addSale(db, 'shutterstock', `k${occurrenceIndex}`, { earnings: 0.35 / 3, currencyCode: 'USD', ...together });
   }
-  const normalize = async () => {
-    await normalizePendingEarnings(db, { agencyId: 'shutterstock', logger: createLog() });
-    assert.deepEqual(readSales(db, 'earnings_usd'), [[0.12], [0.11], [0.12]]);
-  };
-  await normalize();
-  db.exec(`
-    UPDATE earnings SET earnings_usd = 0.35 / 3;
-    DELETE FROM app_data_migrations WHERE id = 'retry_fractions_of_cents_v1'`);
-  await normalize();
+  await normalizePendingEarnings(db, { logger: createLog() });
+  assert.deepEqual(readSales(db, 'earnings_usd'), [[0.12], [0.11], [0.12]]);
 });
 
 test('without pending sales nothing happens', async () => {

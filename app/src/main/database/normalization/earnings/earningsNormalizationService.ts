@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { raiseFiguresVersion } from '../../figuresVersion.ts';
 import { pendingSlices, storeSlice } from '../slices.ts';
-import { EARNINGS_NORMALIZATION_VERSION, lookBackAtMarkup, retryFractionsOfCents } from './earningsNormalizationMigration.ts';
+import { EARNINGS_NORMALIZATION_VERSION, lookBackAtMarkup } from './earningsNormalizationMigration.ts';
 import {
   getAssetForEarnings,
   getEarningsById,
@@ -67,8 +67,6 @@ export async function normalizePendingEarnings(
   };
   const conversion = { provider: limitFxRequests(fxProvider ?? undefined), maxCachedAgeDays: maxCachedFxAgeDays };
 
-  // Only Shutterstock's sales can have fractions of cents to correct.
-  if (agencyId === 'shutterstock') await retryFractionsOfCents(db);
   if (agencyId === 'dreamstime') lookBackAtMarkup(db);
   try {
     for await (const ids of pendingSlices(db, 'earnings', EARNINGS_NORMALIZATION_VERSION)) {

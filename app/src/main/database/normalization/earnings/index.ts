@@ -1,6 +1,4 @@
-export {
-  EARNINGS_NORMALIZATION_VERSION, migrateEarningsNormalization, retrySalesWithoutAmount, roundConvertedSales,
-} from './earningsNormalizationMigration.ts';
+export { EARNINGS_NORMALIZATION_VERSION, migrateEarningsNormalization } from './earningsNormalizationMigration.ts';
 export { normalizePendingEarnings } from './earningsNormalizationService.ts';
 export { normalizeEarningsTransaction } from './earningsNormalizer.ts';
 export { fetchFrankfurterRateToUsd, type FxProvider } from './frankfurterFxProvider.ts';
