@@ -1,13 +1,13 @@
 import { debug, error as logError, info, redactUrl } from '../../platform/logger.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
-import type { Clock } from '../common/clock.ts';
+import { type Clock, systemClock } from '../common/clock.ts';
 import { t } from '../common/translations.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { createScrapeWindow, isAuthenticatedPage, loadSessionPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
-import { loginAgency } from './login.ts';
+import { LOGIN_SUCCESS_STABLE_MS, loginAgency } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
 
 interface SessionCheckOptions {
@@ -26,7 +26,7 @@ interface SessionCheckOptions {
 export async function checkAgencySession(
   agencyId: AgencyId,
   {
-    isUnattended = false, isLoginDoubtful = false, onLoginWindow, createWindow = createScrapeWindow, keepWindow, clock,
+    isUnattended = false, isLoginDoubtful = false, onLoginWindow, createWindow = createScrapeWindow, keepWindow, clock = systemClock,
   }: SessionCheckOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
@@ -37,6 +37,8 @@ export async function checkAgencySession(
     window = await createWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
     await loadSessionPage(window, agency, isLoginDoubtful ? agency.loginUrl : agency.checkUrl, clock);
+    // It can lead on by itself, some time after it has loaded.
+    if (isLoginDoubtful) await clock.sleep(LOGIN_SUCCESS_STABLE_MS);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
     const isStillSignedIn = isAuthenticatedPage(agency, address);

@@ -345,6 +345,16 @@ describe('signing in', { concurrency: 2 }, () => {
       });
     });
 
+    test('where a page for everybody can pass for signed in, the one for logging in has time to lead on', async () => {
+      const contributor = sites.adobe.hosts.contributor!;
+      const showPortfolio = contributor['/portfolio']!;
+      const signInPage = `${sites.adobe.getOrigin('account')}/sign-in`;
+      contributor['/portfolio'] = () => page('One moment', `<script>setTimeout(() => location.assign('${signInPage}'), 500)</script>`);
+      const { success, state } = await checkAgencySession('adobe', { isUnattended: true, isLoginDoubtful: true });
+      contributor['/portfolio'] = showPortfolio;
+      assert.deepEqual([success, state.status], [false, 'loggedOut']);
+    });
+
     test('who logs out at the end of a session check is not asked to log in again', async () => {
       updateAgencyState('adobe', { enabled: true });
       const askUser = mock.fn();
