@@ -138,7 +138,7 @@ describe('signing in', { concurrency: 2 }, () => {
       contributor['POST /username'] = takeUsername;
     });
 
-    test('details go to no other site, and a sign-in that breaks off is an error', async () => {
+    test('details go to no other site, and a sign-in that breaks off is an error until the password was sent', async () => {
       const { getty, adobe } = sites;
       const contributor = getty.hosts.contributor!;
       const signInPage = contributor['/sign-in']!;
@@ -152,10 +152,14 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.ok(!adobe.requests.some(({ form }) => form.get('username') === getty.account.username));
 
       contributor['/sign-in'] = signInPage;
-      getty.trouble = { kind: 'drop', path: '/password' };
       const message = 'Getty / iStock: the page after the sign-in form could not be loaded';
-      // On a busy computer, the browser takes its time to give up.
-      assert.deepEqual(await attempt('getty', undefined, { settleMs: 20_000 }), { status: 'error', message });
+      for (const [path, result] of [
+        ['/username', { status: 'error', message }], ['/password', { status: 'needsUser', isDoubtful: true }],
+      ] as const) {
+        getty.trouble = { kind: 'drop', path };
+        // On a busy computer, the browser takes its time to give up.
+        assert.deepEqual(await attempt('getty', undefined, { settleMs: 20_000 }), result);
+      }
       getty.trouble = null;
     });
   });
@@ -216,7 +220,7 @@ describe('signing in', { concurrency: 2 }, () => {
         return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
       };
       pond5.trouble = { kind: 'late', path: '/login', ms: 3000 };
-      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser', isFormShown: true });
+      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser', isDoubtful: true });
       pond5.trouble = null;
       routes['/'] = showStart;
     });

@@ -57,8 +57,8 @@ export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLogin
 }
 
 /**
- * Saves the details only after a sign-in: with them, or by the user when the site asks for more. When the site has shown its
- * form again, nothing is saved: the details may be wrong, and the user may have signed in with others.
+ * Saves the details only after a sign-in: with them, or by the user when the site asks for more. When the site may have refused
+ * them, nothing is saved: the user may have signed in with others.
  */
 export async function verifyAndStoreCredentials(
   agencyId: AgencyId, username: string, password: string, signInByHand: () => Promise<SessionResult>,
@@ -71,7 +71,7 @@ export async function verifyAndStoreCredentials(
 
   const isVerified = attempt.status === 'ok';
   if (!isVerified && !(await signInByHand()).success) return { success: false, status: 'cancelled' };
-  if (attempt.status === 'needsUser' && attempt.isFormShown) return { success: true, status: 'notSaved' };
+  if (attempt.status === 'needsUser' && attempt.isDoubtful) return { success: true, status: 'notSaved' };
   await saveCredentials(agencyId, username, password);
   return { success: true, status: isVerified ? 'verified' : 'verifiedWithUser' };
 }
@@ -79,5 +79,5 @@ export async function verifyAndStoreCredentials(
 function explain(result: AutoLoginResult): string {
   if (result.status === 'error') return result.message;
   if (result.status === 'invalid') return 'the site refuses it';
-  return result.status === 'needsUser' && result.isFormShown ? 'the site shows its form again' : 'the site asks for more';
+  return result.status === 'needsUser' && result.isDoubtful ? 'the site may have refused it' : 'the site asks for more';
 }

@@ -48,9 +48,9 @@ export type AutoLoginResult =
   | { status: 'ok' | 'invalid' | 'noCredentials' }
   /**
    * The site asks for more than the details can answer, or neither signs in nor refuses. When it still shows its form after
-   * they were sent, it may have refused them in words that are not known here.
+   * they were sent, or doesn't answer the password, it may have refused them: then they are doubtful.
    */
-  | { status: 'needsUser'; isFormShown?: boolean }
+  | { status: 'needsUser'; isDoubtful?: boolean }
   | { status: 'error'; message: string; advice?: string };
 
 const STEP_TIMEOUT_MS = 20_000;
@@ -100,6 +100,8 @@ async function signIn(
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
     const address = window.getUrl();
     traceAddress('at', address);
+    // A site can also refuse the password by not answering.
+    if (address === '' && isPasswordSent) return { status: 'needsUser', isDoubtful: true };
     if (address === '') throw new Error(`${agency.name}: the page after the sign-in form could not be loaded`);
     if (isAuthenticatedPage(agency, address)) {
       signedInSince ??= Date.now();
@@ -138,8 +140,8 @@ async function signIn(
     }
   }
   if (latest.complaints > complaintsBefore) return { status: 'invalid' };
-  const isFormShown = submits > 0 && ['username', 'waiting', 'opening'].includes(latest.answer);
-  return { status: 'needsUser', ...(isFormShown && { isFormShown }) };
+  const isDoubtful = submits > 0 && ['username', 'waiting', 'opening'].includes(latest.answer);
+  return { status: 'needsUser', ...(isDoubtful && { isDoubtful }) };
 
   /**
    * Whether the site has led to a page from which the signed-in one has to be opened. Before a form was sent, that is done
