@@ -84,21 +84,25 @@ function readSearchPage(
       .some(sign => text.includes(sign) && !((items.length > 0 || showsPhrase) && wanted.includes(sign)));
   }
 
-  /** What the page shows beside its results, its links, and the sentences with links to Google's terms. */
+  /** What the page shows beside its results, its links, and the sentences on reCAPTCHA that stand beside links to Google's terms. */
   function readOwnText(): string {
     const results = new Set<Node>(cards.values());
-    const others = 'a, :has(> a[href*="//policies.google.com/"])';
+    const notices = Array.from(document.querySelectorAll('a[href*="//policies.google.com/"]'), link => link.parentElement!);
     const accept = (node: Node): number => {
       const isLeftOut = node instanceof Element
-        ? results.has(node) || node.matches(others)
+        ? results.has(node) || node.matches('a')
         : !node.parentElement!.checkVisibility({ visibilityProperty: true });
       return isLeftOut ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT;
     };
     const kinds = NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT;
     const walker = document.createTreeWalker(document.documentElement, kinds, accept);
-    let text = '';
-    while (walker.nextNode()) text += walker.currentNode.nodeValue ?? '';
-    return toWords(text);
+    const texts = { own: '', noticed: '' };
+    while (walker.nextNode()) {
+      const isNoticed = notices.some(notice => notice.contains(walker.currentNode));
+      texts[isNoticed ? 'noticed' : 'own'] += walker.currentNode.nodeValue ?? '';
+    }
+    const others = texts.noticed.split(/[.!?]/).filter(sentence => !/recaptcha/i.test(sentence));
+    return toWords([texts.own, ...others].join(' '));
   }
 
   function toWords(text: string): string {

@@ -128,7 +128,8 @@ for (const [status, message] of [
 test('a question for humans, another site and a lost connection fail the search', async () => {
   answerWith(request => {
     const { headers, body } = usualSearch(request) as { headers: object; body: string };
-    return { headers: { ...headers }, body: `${body}<p>Please solve the CAPTCHA</p>` };
+    const notice = 'Protegido por reCAPTCHA: <a href="https://policies.google.com/terms">Condiciones</a>';
+    return { headers: { ...headers }, body: `${body}<p>Please solve the CAPTCHA. ${notice}</p>` };
   });
   await assert.rejects(search(createTracker(), 'pond5'), { message: 'Pond5 requested human verification.' });
   answerWith(() => redirect(`${sites.dreamstime.getOrigin('main')}/login.php`));
