@@ -81,13 +81,13 @@ const RULES_SCRIPT = `rules => {
 
 const TITLE_SCRIPT = `(title, domains) => {
   const isFirst = globalThis.wantedTitle === undefined;
-  // An empty page belongs to the one that has opened it.
+  // An empty page belongs to the one that has opened it. Where nothing tells whose it is, an advertisement can have written it.
   const origin = location.origin === 'null' ? self.origin : location.origin;
-  const isNamed = !domains || origin === 'null' || domains.some(domain => {
-    const { protocol, hostname } = new URL(origin);
-    return (protocol === 'https:' || hostname.endsWith('.localhost')) && ('.' + hostname).endsWith('.' + domain);
-  });
-  globalThis.wantedTitle = isNamed ? title : origin + ' – ' + title;
+  const { protocol, hostname } = origin === 'null' ? location : new URL(origin);
+  // No site has written the page that a window opens with, or the browser's own on an error.
+  const isNamed = !domains || ['file:', 'chrome-error:'].includes(protocol) || domains.some(domain => (
+    (protocol === 'https:' || hostname.endsWith('.localhost')) && ('.' + hostname).endsWith('.' + domain)));
+  globalThis.wantedTitle = isNamed ? title : (origin === 'null' ? protocol : origin) + ' – ' + title;
   const keep = () => {
     if (document.head && document.title !== globalThis.wantedTitle) document.title = globalThis.wantedTitle;
   };

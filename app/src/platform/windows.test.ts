@@ -73,6 +73,8 @@ function answer(request: IncomingMessage, response: ServerResponse): void {
     return void response.setHeader('content-type', 'text/html').end('<img src="/silent">A page whose picture never comes');
   }
   if (request.url === '/moved') return void response.writeHead(302, { location: '/', 'set-cookie': 'moved=1' }).end();
+  // Sites box in their advertisements.
+  if (request.url === '/advertisement') response.setHeader('content-security-policy', 'sandbox allow-scripts allow-popups');
   if (request.url === '/sign-in') response.setHeader('set-cookie', 'user=jo');
   response.setHeader('content-type', 'text/html');
   response.end(`<title>Site</title><pre>${request.headers.accept}|${request.headers.cookie ?? 'no cookies'}</pre>`);
@@ -244,6 +246,8 @@ test('the title names the site that a window shows, when it is another one than 
     session: 'persist:site', popups: 'allow', title: 'Sign in to Site', titleDomains: ['site.localhost'],
   };
   await withWindow(options, async window => {
+    // The empty page, which a slow site leaves in view.
+    await waitForTitle(window, 'window', 'Sign in to Site');
     await window.load(siteUrl.replace('site', 'www.site'));
     assert.equal(await window.runScript('document.title'), 'Sign in to Site');
     await window.load(trap);
@@ -253,18 +257,25 @@ test('the title names the site that a window shows, when it is another one than 
 
     await window.load(siteUrl);
     await window.runScript(`void (window.popup = open('about:blank'))`, true);
-    await waitForPopup(window, 'Sign in to Site');
+    await waitForTitle(window, 'popup', 'Sign in to Site');
     await window.load(trap);
     await window.runScript(`void (window.popup = open(${JSON.stringify(trap)}))`, true);
-    await waitForPopup(window, `${trap} – Sign in to Site`);
+    await waitForTitle(window, 'popup', `${trap} – Sign in to Site`);
+
+    await window.load(`${siteUrl}/advertisement`);
+    const content = '<script>setInterval(() => opener.postMessage(document.title, "*"), 50)</script>';
+    assert.equal(await window.runScript(`new Promise(resolve => {
+      addEventListener('message', ({ data }) => { if (data) resolve(data); });
+      open(URL.createObjectURL(new Blob([${JSON.stringify(content)}], { type: 'text/html' })));
+    })`, true), 'blob: – Sign in to Site');
   });
 });
 
-async function waitForPopup(window: AppWindow, title: string): Promise<void> {
+async function waitForTitle(window: AppWindow, page: 'window' | 'popup', title: string): Promise<void> {
   let shown = '';
   for (let looks = 0; looks < 100 && shown !== title; looks += 1) {
     await sleep(100);
-    shown = await window.runScript('popup.document.title');
+    shown = await window.runScript(`${page}.document.title`);
   }
   assert.equal(shown, title);
 }
