@@ -45,6 +45,8 @@ const SITE_PREFERENCES = {
   intl: { accept_languages: ENGLISH, selected_languages: ENGLISH },
   // Keeps the cookies that have no expiry date: without them many sites are signed out after every start.
   session: { restore_on_startup: 1 },
+  // Else a page that a site names with "http" comes in the clear, as soon as somebody on the way cuts its encrypted connection off.
+  https_only_mode_enabled: true,
   // The print dialog halts its page until somebody closes it, and nobody sees the dialog of a hidden window.
   printing: { enabled: false },
   // For these addresses the browser starts the user's mail program without asking, also for a hidden window.
