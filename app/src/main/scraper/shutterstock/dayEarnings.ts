@@ -5,18 +5,20 @@ import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
-import type { SalesAnswer } from '../sales/answers.ts';
 import {
   areTabsOf, buildProductSales, countDownloads, findWithoutTab, getTableSettledMs, parseProductTab, type ProductSales, type ProductTab,
 } from './dayTables.ts';
-import { type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate } from './earningsRecords.ts';
+import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { site } from './page.ts';
 import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableView } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
 interface Day {
-  /** The day still gets sales, and the site's tables don't have them at the same time. The next update compares them again. */
+  saleDate: string;
+  /** As the month's table has it. */
+  row: MonthlyEarningsRow;
+  /** It still gets sales, and the site's tables don't have them at the same time. The next update compares them again. */
   isFresh: boolean;
   /** Sales were already lacking on another day: the site leaves out files that are gone. */
   wasLacking: boolean;
@@ -25,6 +27,15 @@ interface Day {
   stored: readonly StoredSales[];
   /** Loads the page anew, and chooses the month again. */
   reopenMonth: () => Promise<unknown>;
+}
+
+/** One of the times that the day is opened. */
+interface Look extends Day {
+  readTable: TableReader;
+  tabs: readonly ProductTab[];
+  /** The page was loaded for it: nothing can be left there from another day. */
+  isAnew: boolean;
+  isLast: boolean;
 }
 
 const DIALOG: TablePlace = {
@@ -47,80 +58,67 @@ const OTHER_TABS_SETTLED_MS = 3000;
 
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
-  let readTable: TableReader | null = createTableReader(scrapeWindow, clock);
+  let trusted: TableReader | null = createTableReader(scrapeWindow, clock);
 
-  /**
-   * Adds the day's sales of items to the answer, and tells why there can be more; null when there are none. Fails when the site
-   * shows no sale of the day.
-   */
-  return async function scrapeDailyEarnings(
-    row: MonthlyEarningsRow, { isFresh, reopenMonth, ...day }: Day, answer: Pick<SalesAnswer, 'sales'> & { unlisted: number },
-  ): Promise<string | null> {
-    const saleDate = parseShutterstockDate(row.date)!;
-    let products: ProductSales[] = [];
-    let isWhole = false;
+  /** The day's sales of items, and the reason why there can be more, or null. Fails when the site shows none. */
+  return function scrapeDailyEarnings(day: Day) {
+    const { saleDate, row, reopenMonth } = day;
     const request = { step: `earnings of ${saleDate}`, attempts: ATTEMPTS, retryDelayMs: 500, repeatsAlways: true, clock };
-    try {
-      return await repeatAttempt(site, request, async count => {
-        const isLastLook = count === ATTEMPTS;
-        const isAnew = !readTable || isLastLook;
-        if (isAnew) {
-          await reopenMonth();
-          readTable = createTableReader(scrapeWindow, clock);
-        }
-        const read = readTable!;
-        if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
-          throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
-        }
-        try {
-          const tabs = await waitForDailyProductTabs(row);
-          const isOtherDay = !areTabsOf(row, tabs);
-          if (isOtherDay && !isAnew) throw new Error(OTHER_SALES);
-          const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
-          const before = products;
-          products = [];
-          for (const { label, product, count: tabCount } of tabs) {
-            if (!product) continue;
-            const last = before.find(each => each.label === label);
-            const isRead = last?.problem === null && !last.isOther;
-            const amount = parseMoney(row[product.column]) ?? 0;
-            const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
-            // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
-            products.push(isRead && !isAnew ? last : await read(DIALOG, { label, getSettledMs, acceptsOldRows: isAnew }).then(
-              async ({ tab, rows }) => {
-                const { count } = parseProductTab(tab!)!;
-                // The tabs were those of the day before, which can have sold as much.
-                if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
-                const mayDiffer = isFresh && isLastLook;
-                const mayBeGone = day.wasLacking && isLastLook && (rows.length > 0 || day.isLongLacking || await isAnswered());
-                return buildProductSales(rows, { saleDate, product, amount, count, isFresh, isShort, mayDiffer, mayBeGone, stored: day.stored });
-              },
-              // The other products can still be read. Items with another amount can have been left from another table.
-              (error: Error) => (
-                { label, sales: [], unlisted: 0, ...(last?.isOther ? null : last), problem: isRead ? null : error.message }),
-            ));
-          }
-          const problem = products.find(each => each.problem)?.problem;
-          if (problem && (!isLastLook || products.every(({ sales }) => sales.length === 0))) throw new Error(problem);
-          // On a page that was loaded anew, nothing can be left from another day.
-          const other = products.find(each => each.isOther) ?? findWithoutTab(row, tabs);
-          if (other && !isAnew) throw new Error(OTHER_SALES);
-          const unknown = isOtherDay && tabs.find(({ product }) => !product);
-          const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}`
-            : other && !isFresh ? `${other.label}: the month’s table has another amount than the items` : null);
-          // Where only the downloads differ, the site counts so.
-          isWhole = reason === null && !isOtherDay;
-          return reason;
-        } finally {
-          await closeDailyEarningsDialog();
-        }
-      });
-    } finally {
-      if (!isWhole) readTable = null;
-      answer.sales.push(...products.flatMap(product => product.sales));
-      answer.unlisted += products.reduce((sum, { unlisted }) => sum + unlisted, 0);
-    }
+    let readTable = trusted;
+    trusted = null;
+    let products: ProductSales[] = [];
+    return repeatAttempt(site, request, async count => {
+      const isLast = count === ATTEMPTS;
+      const isAnew = !readTable || isLast;
+      if (isAnew) {
+        await reopenMonth();
+        readTable = createTableReader(scrapeWindow, clock);
+      }
+      if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
+        throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
+      }
+      try {
+        const tabs = await waitForDailyProductTabs(row);
+        const isOfDay = areTabsOf(row, tabs);
+        if (!isOfDay && !isAnew) throw new Error(OTHER_SALES);
+        const look = { ...day, readTable: readTable!, tabs, isAnew, isLast };
+        products = await readProducts(look, products);
+        const found = addUpProducts(look, products);
+        if (isOfDay && found.reason === null) trusted = readTable;
+        return found;
+      } finally {
+        await closeDailyEarningsDialog();
+      }
+    });
   };
+
+  /** `before` has what an earlier look has found: it still counts where a table fails now. */
+  async function readProducts(look: Look, before: readonly ProductSales[]): Promise<ProductSales[]> {
+    const products: ProductSales[] = [];
+    for (const { label, product, count } of look.tabs) {
+      if (!product) continue;
+      // Items with another amount can have been left from another table.
+      const last = before.find(each => each.label === label && !each.isOther);
+      const isRead = last?.problem === null;
+      // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
+      products.push(isRead && !look.isAnew ? last : await readProduct(look, product, count).catch((error: Error) => (
+        { label, sales: [], unlisted: 0, ...last, problem: isRead ? null : error.message })));
+    }
+    return products;
+  }
+
+  async function readProduct(look: Look, product: ProductType, tabCount: number): Promise<ProductSales> {
+    const { row, isFresh, tabs, isAnew, isLast } = look;
+    const amount = parseMoney(row[product.column]) ?? 0;
+    const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
+    const { tab, rows } = await look.readTable(DIALOG, { label: product.label, getSettledMs, acceptsOldRows: isAnew });
+    const { count } = parseProductTab(tab!)!;
+    // The tabs were those of the day before, which can have sold as much.
+    if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
+    const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
+    const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || await isAnswered());
+    return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast, mayBeGone });
+  }
 
   /** The products of which something was sold. */
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
@@ -146,6 +144,20 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
       !(await inPage(scrapeWindow, hasElement, DIALOG.tabs!)) || !(await inPage(scrapeWindow, clickElement, CLOSE_BUTTON)));
     await pollPage(isClosed, { timeoutMs: CLOSE_TIMEOUT_MS, intervalMs: 100, clock }).catch(() => {});
   }
+}
+
+/** Fails when another look can bring more. */
+function addUpProducts({ row, isFresh, tabs, isAnew, isLast }: Look, products: readonly ProductSales[]) {
+  const sales = products.flatMap(product => product.sales);
+  const problem = products.find(each => each.problem)?.problem;
+  if (problem && (!isLast || sales.length === 0)) throw new Error(problem);
+  const other = products.find(each => each.isOther) ?? findWithoutTab(row, tabs);
+  if (other && !isAnew) throw new Error(OTHER_SALES);
+  const unknown = !areTabsOf(row, tabs) && tabs.find(({ product }) => !product);
+  // Where only the downloads differ, the site counts so.
+  const reason = problem ?? (unknown ? `unknown product tab: ${unknown.label}`
+    : other && !isFresh ? `${other.label}: the month’s table has another amount than the items` : null);
+  return { sales, unlisted: products.reduce((sum, { unlisted }) => sum + unlisted, 0), reason };
 }
 
 /** Runs in the page, as the one below. */

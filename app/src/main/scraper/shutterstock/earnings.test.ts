@@ -7,7 +7,7 @@ import type { DateRange, EarningsSyncState } from '../../database/records.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { findStart, getEarnings } from './earnings.ts';
-import { createEarningsPage } from './testEarningsPage.ts';
+import { createEarningsPage, type TestDay } from './testEarningsPage.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
@@ -163,6 +163,17 @@ for (const [situation, site] of [
     assert.deepEqual(lacking, []);
   });
 }
+
+test('where the dialog of a day shows the day before, and then nothing, another file doesn\'t get its sales either', async () => {
+  const sell = (file: string, amount: number): TestDay => (
+    { items: { Subscriptions: [[file, 1, amount]], 'On demand': [[file, 1, amount + 1]], Enhanced: [[file, 1, amount + 2]] } });
+  let openings = 0;
+  const { sales, lacking } = await read({
+    days: { '2026-02-04': sell('7', 0.3), '2026-02-05': sell('8', 0.4) }, getShownDay: () => '2026-02-04',
+    refuses: what => what === '2026-02-05' && (openings += 1) > 2,
+  });
+  assert.deepEqual([sales.length, lacking], [3, ['2026-02-05']]);
+});
 
 test('a file that has sold alike in two ways is there twice', async () => {
   const { sales, lacking } = await read({ days: { '2026-02-04': { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['7', 1, 0.3]] } } } });

@@ -122,12 +122,15 @@ const getEarningsInternal = createEarningsReader(async (
         lacking.push({ what: saleDate });
         continue;
       }
-      const day = {
-        isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), isLongLacking: isLongLacking(sales), stored, reopenMonth,
-      };
-      const reason = await days.ask(saleDate, () => scrapeDailyEarnings(row, day, answer));
-      if (reason) warn(`[shutterstock] ${saleDate}: ${reason}`);
-      if (reason !== null) lacking.push({ what: saleDate, reason: reason ?? days.getFailure()?.message });
+      const found = await days.ask(saleDate, () => scrapeDailyEarnings({
+        saleDate, row, stored, reopenMonth,
+        isFresh: saleDate >= addDays(today, -1), wasLacking: wasLacking(sales), isLongLacking: isLongLacking(sales),
+      }));
+      answer.sales.push(...found?.sales ?? []);
+      answer.unlisted += found?.unlisted ?? 0;
+      if (found?.reason) warn(`[shutterstock] ${saleDate}: ${found.reason}`);
+      const reason = found ? found.reason : days.getFailure()?.message;
+      if (reason !== null) lacking.push({ what: saleDate, reason });
       if (!isFirstImport) await clock.sleep(PAUSE_MS);
     }
     return answer;

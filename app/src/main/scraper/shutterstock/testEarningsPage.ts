@@ -8,7 +8,7 @@ import type { Answer, TableRow, TableView } from './tables.ts';
 /** What a day's dialog lists of a product. */
 type Item = readonly [file: string | null, downloads: number, earnings: number];
 
-interface TestDay {
+export interface TestDay {
   items?: Record<string, readonly Item[]>;
   /** What was paid to the account. */
   fund?: number;
