@@ -3,23 +3,30 @@ import { test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
 import { createTestPage } from '../pages/testPage.ts';
-import { createTableReader } from './tables.ts';
+import { createTableReader, type TableView } from './tables.ts';
 import { createItemRow } from './testEarningsPage.ts';
 
-/** Reads two tables of a page whose looks show these items. A last look stays. */
-async function readTables(looks: [file: string, isWanted?: boolean, hasNextPage?: boolean][], acceptsOldRows = false): Promise<string[]> {
+/** Reads two tables, which are whole with so many rows, of a page whose looks show these items. A last look stays. */
+async function readTables(
+  looks: [file: string, isWanted?: boolean, hasNextPage?: boolean][], rowCount: number, acceptsOldRows = false,
+): Promise<string[]> {
   const showTable = () => {
     const [file, isWanted = true, hasNextPage = false] = looks.length > 1 ? looks.shift()! : looks[0]!;
     return { isWanted, hasNextPage, tab: '', rows: [createItemRow([file, 1, 0.1])] };
   };
   const readTable = createTableReader(createTestPage(() => ({}), { showTable }), createTestClock());
-  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', getSettledMs: () => 0, acceptsOldRows })
+  const getSettledMs = ({ rows }: TableView): number => (rows.length < rowCount ? 1 : 0);
+  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', getSettledMs, acceptsOldRows })
     .then(({ rows }) => rows.map(({ item }) => item.sourceAssetId).join(' '), (error: Error) => error.message);
   return [await read(), await read()];
 }
 
 test('rows count when they were not shown before: for another tab, page or day', async () => {
-  assert.deepEqual(await readTables([['1', false], ['1'], ['2', true, true], ['2'], ['3'], ['3'], ['4']]), ['2 3', '4']);
-  assert.deepEqual(await readTables([['1']]), ['1', 'Items: the table still has the rows that were there before']);
-  assert.deepEqual(await readTables([['1']], true), ['1', '1']);
+  assert.deepEqual(await readTables([['1', false], ['1'], ['2', true, true], ['2', true, true], ['2'], ['3'], ['3'], ['4']], 2), ['2 3', '4']);
+  assert.deepEqual(await readTables([['1']], 1), ['1', 'Items: the table still has the rows that were there before']);
+  assert.deepEqual(await readTables([['1']], 1, true), ['1', '1']);
+});
+
+test('a whole table has no further page, whatever the button for it says', async () => {
+  assert.deepEqual(await readTables([['1', true, true], ['2', true, true]], 1), ['1', '2']);
 });

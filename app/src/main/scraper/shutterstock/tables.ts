@@ -76,10 +76,12 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       const getMs = (view: TableView): number => (isOld(view) ? OLD_ROWS_SETTLED_MS : getNewMs(view));
       const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
-      if (isOld(view) && !(acceptsOldRows && getNewMs(view) === 0)) throw new Error(`${label}: the table still has the rows that were there before`);
+      const isWhole = getNewMs(view) === 0;
+      if (isOld(view) && !(acceptsOldRows && isWhole)) throw new Error(`${label}: the table still has the rows that were there before`);
       remember(view);
       rows.push(...view.rows);
-      if (!view.hasNextPage) return { ...view, rows };
+      // Behind the last page, the button for the next one can still be there.
+      if (isWhole || !view.hasNextPage) return { ...view, rows };
     }
   };
 }
