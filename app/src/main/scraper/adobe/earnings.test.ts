@@ -89,7 +89,7 @@ test('a range is read again when a sale was taken off the list meanwhile, also w
 });
 
 test('what a site counts but never lists is told, and costs an old year nothing when it is little', async () => {
-  for (const [count, extra, isLacking] of [[3, 2, false], [4000, 8, false], [6, 5, true], [3, -1, false]] as const) {
+  for (const [count, extra, isLacking] of [[3, 2, false], [4000, 8, false], [6, 5, true], [3, -1, false], [1, -1, false]] as const) {
     const sales = Array.from({ length: count }, (_, id) => createSale(id, '2026-03-02T12:00:00Z'));
     const later = await read({ sales, extra });
     assert.deepEqual([later.transactions.length, later.sales[0]!.unlisted, later.lacking], [count, Math.max(0, extra), []]);
@@ -139,6 +139,22 @@ test('sales of one moment may stand in another order whenever a page is loaded',
   const { transactions } = await read({ sales, pageSize: 2, onLoad });
   assert.equal(transactions.length, 4);
 });
+
+for (const [what, orders, ids, lacking] of [
+  ['count once, and are read until each was shown', ['1234', '2413', '2413', '1423', '1234', '2413'], [1, 2, 3, 4], []],
+  ['take the place of none that was never shown', ['1234', '2413', '2143', '4123', '3124', '3412'], [1, 2, 3], ['sales 2025', 'sales 2026']],
+] as const) {
+  test(`sales of one moment that change places between the pages ${what}`, async () => {
+    const sales = [1, 2, 3, 4].map(id => createSale(id, '2026-03-04'));
+    const left: string[] = [...orders];
+    const onLoad = ({ path, endDate }: { path: string; endDate: string }): void => {
+      const order = path.endsWith('/sales-earnings') && endDate > '2026-03' ? left.shift() : undefined;
+      if (order) sales.sort((a, b) => order.indexOf(String(a.id)) - order.indexOf(String(b.id)));
+    };
+    const answer = await read({ sales, pageSize: 2, onLoad }, { earliestAssetCreationDate: '2026-01-01' });
+    assert.deepEqual([answer.transactions.map(({ id }) => id).sort(), answer.lacking], [ids, lacking]);
+  });
+}
 
 test('two files that were bought together more than once can stand on two pages', async () => {
   const sales = [3, 1, 2, 1, 2, 4].map(id => createSale(id, `2026-03-0${id > 2 ? 7 - id : 3}T10:00:00Z`));

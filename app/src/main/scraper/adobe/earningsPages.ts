@@ -1,6 +1,7 @@
 import { info, warn } from '../../../platform/logger.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
+import { groupBy } from '../../common/groupBy.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
@@ -34,19 +35,26 @@ interface ShownRange extends Pick<EarningsRange, 'transactions' | 'isBlank'> {
 }
 
 /**
- * Reads a range until it fits together: it has as many sales as the site counts, and none is on two pages. Otherwise one was
- * taken off the list meanwhile, and another one has moved to a page that was read before. But the site can also count sales that
- * it never lists, and equal ones can stand on two pages: then a second reading finds the same.
+ * Reads a range until it fits together: it has as many different sales as the site counts. Otherwise one was taken off the list
+ * meanwhile, or sales of one moment stand in another order whenever a page is loaded: then one is on two pages and another one on
+ * none, until a further reading shows it. But the site can also count sales that it never lists, and equal ones can stand on two
+ * pages: then a second reading is the same.
  */
 export async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
 ): Promise<EarningsRange & ShownRange> {
-  let lastFinding = '';
+  const readings: EarningsRange[] = [];
+  let lastOrder = '';
   for (let attempt = 1; ; attempt += 1) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
-    const { expected, repeated, transactions: { length: retrieved } } = found;
-    const finding = [expected - retrieved, ...repeated].join('||');
-    const isSettled = finding === '0' || finding === lastFinding;
+    const { expected, order } = found;
+    // As long as sales only change places, there are as many rows.
+    const isFull = found.transactions.length === expected;
+    if (isFull) readings.push(found);
+    const whole = isFull ? [[found], readings].map(listDifferent).find(({ length }) => length === expected) : undefined;
+    const isSettled = whole !== undefined || order === lastOrder;
+    const transactions = whole ?? (isFull ? combineReadings(readings) : found.transactions);
+    const { length: retrieved } = transactions;
     const unlisted = Math.max(0, expected - retrieved);
     const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
       + `but retrieved ${retrieved}.`;
@@ -56,20 +64,33 @@ export async function loadCompleteEarningsRange(
       const isWhole = isOld
         ? isSettled && (unlisted <= MOST_UNLISTED || !isDoubtful)
         : unlisted <= MOST_UNLISTED || unlisted < retrieved;
-      return { ...found, unlisted, isDoubtful, problem: isWhole ? null : problem };
+      return { ...found, transactions, unlisted, isDoubtful, problem: isWhole ? null : problem };
     }
     warn(`[adobe] ${problem}`);
-    lastFinding = finding;
+    lastOrder = order;
   }
 }
 
-/** `repeated`: the sales that were met on two pages. */
+/** Equal sales on one page are different ones. On two pages they can be the same. */
+function listDifferent(readings: readonly Pick<EarningsRange, 'equalOnPage'>[]): RawEarningsTransaction[] {
+  const different = new Map<string, RawEarningsTransaction[]>();
+  for (const [key, equal] of readings.flatMap(({ equalOnPage }) => equalOnPage)) {
+    if (equal.length > (different.get(key)?.length ?? 0)) different.set(key, equal);
+  }
+  return [...different.values()].flat();
+}
+
+/** A sale that changes places can be on two pages or on none. But on average, a reading has each as often as it was sold. */
+function combineReadings(readings: readonly EarningsRange[]): RawEarningsTransaction[] {
+  const usual = groupBy(readings.flatMap(({ transactions }) => transactions), createTransactionKey);
+  for (const [key, equal] of usual) usual.set(key, equal.slice(0, Math.floor(equal.length / readings.length)));
+  return listDifferent([...readings, { equalOnPage: [...usual] }]);
+}
+
 async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clock: Clock) {
   const { transactions, ...firstPage } = await loadEarningsPage(scrapeWindow, range, 1, clock);
-  const firstKeys = transactions.map(createTransactionKey);
-  const known = new Set(firstKeys);
-  const shownPages = new Set([firstKeys.join('||')]);
-  const repeated: string[] = [];
+  const shownPages = new Set([transactions.map(createTransactionKey).join('||')]);
+  const equalOnPage = [...groupBy(transactions, createTransactionKey)];
   const expected = firstPage.total ?? transactions.length;
   let [total, pages, moved] = [firstPage.total ?? Infinity, firstPage.pages ?? 1, 0];
   for (let number = 2; number <= pages; number += 1) {
@@ -85,13 +106,12 @@ async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clo
       throw new SiteError(`Adobe returned duplicate transaction data for earnings page ${number}.`);
     }
     shownPages.add(shown);
-    repeated.push(...keys.filter(key => known.has(key)));
-    for (const key of keys) known.add(key);
+    equalOnPage.push(...groupBy(sales, createTransactionKey));
     transactions.push(...sales);
     total = Math.max(total, page.total ?? 0);
     pages = page.pages ?? pages;
   }
-  return { ...firstPage, transactions, repeated, expected };
+  return { ...firstPage, transactions, equalOnPage, order: [...shownPages].join('||'), expected };
 }
 
 /** The site answers with another page or other dates when it doesn't like those asked for. */
