@@ -95,7 +95,7 @@ export function readAnswer(
   { status, address, text }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
 ): string {
   if (status === 404) return '';
-  const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^>]+type=["']?password/i.test(text);
+  const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^<>]+type=["']?password/i.test(text);
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
   if (STATEMENT_HEADER.test(text)) return text;

@@ -40,7 +40,9 @@ export async function requestPublicPage(
 export function findPageData<Data extends object>(
   html: string, component: 'Search' | 'AssetDetail', isWanted: (data: Data) => boolean = () => true,
 ): Data | null {
-  for (const [, attributes = '', content = ''] of html.matchAll(/<script\b([^>]*)>(.*?)<\/script\s*>/gis)) {
+  // An expression that also looked for the end would go through the rest of the page for each start without one: minutes for a broken page.
+  for (const part of html.split(/<\/script\b/i)) {
+    const [, attributes = '', content = ''] = /<script\b([^>]*)>?(.*)/is.exec(part) ?? [];
     const isComponent = /\btype\s*=\s*(["'])application\/json\1/i.test(attributes)
       && new RegExp(`\\bdata-component\\s*=\\s*(["'])${component}\\1`, 'i').test(attributes);
     const data = isComponent ? parseJson(content) : null;

@@ -9,9 +9,10 @@ import { normalizePendingAssets } from '../../database/normalization/assets/inde
 import type { RawAssetRecord } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { createConnectionError } from '../pages/siteError.ts';
+import { readAnswer } from './exportPage.ts';
 import { findPageData, isPortfolioAddress, toPublicAddress } from './publicPages.ts';
 import { reconcileMissingSoldAssets } from './reconcileMissingSoldAssets.ts';
-import { publicSite } from './sites.ts';
+import { accountSite, publicSite } from './sites.ts';
 import { buildIstockAssetUrl } from './soldAssetPages.ts';
 import { type SoldAssetCandidate, buildResolvedAsset } from './soldAssetRecord.ts';
 
@@ -156,4 +157,10 @@ test('a portfolio is known by its host and path, and a page’s data by its name
   assert.deepEqual(findPageData(html, 'Search'), { a: 1 });
   assert.deepEqual(findPageData(html, 'AssetDetail', data => 'asset' in data), { asset: {} });
   assert.deepEqual(findPageData(createData('Search', '{damaged') + html, 'Search'), { a: 1 });
+});
+
+test('a broken page is read, however many of its elements have no end', () => {
+  // Whatever goes through the rest of the page for each of them takes minutes.
+  assert.equal(findPageData('<script '.repeat(400_000), 'Search'), null);
+  assert.equal(readAnswer({ status: 200, address: accountSite.origin, text: '<input '.repeat(400_000) }, 'statement'), '');
 });
