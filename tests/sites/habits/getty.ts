@@ -258,6 +258,16 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'an account page in trouble': {
+    does: 'answers with status 500 on the second day to who asks for the contributor’s details',
+    sites: {
+      getty: {
+        on: between(2, 2),
+        trouble: ({ path }) => (path === '/Account/Profile' ? { kind: 'status', status: 500 } : null),
+        silence: 'some',
+      },
+    },
+  },
   'pages for a country': {
     does: 'leads to another subdomain who looks at the public portfolio',
     sites: {

@@ -1,7 +1,7 @@
 import { isLeftPage } from '../../platform/errors.ts';
 import { debug } from '../../platform/logger.ts';
 import { getMonthNumber, toMonthKey } from '../../shared/calendar.ts';
-import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
+import { getAgencyState } from '../agencies/agencyState.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
@@ -78,16 +78,16 @@ export function areStatementsDue(now: Date): boolean {
 }
 
 /**
- * Leaves the window on the contributor site, from which its interface is asked. After a login, the account can be another one:
- * then it is read anew, and returned.
+ * Leaves the window on the contributor site, from which its interface is asked. After a login, the account can be another one, and a
+ * portfolio that `hasMoved` has another address: then the account is read anew, and returned.
  */
-export async function signIn(run: GettyRun, stage = 'session'): Promise<AccountSummary | null> {
+export async function signIn(run: GettyRun, stage = 'session', hasMoved = false): Promise<AccountSummary | null> {
   const { agency, scrapeWindow, clock, report } = run;
   report(stage);
   await ensureEspLogin(run);
   // If the sign-in has waited for the user, the progress still says so.
   report.goOn();
-  if (agency.portfolioUrl && getAgencyState('getty').isAccountKnown) return null;
+  if (!hasMoved && agency.portfolioUrl && getAgencyState('getty').isAccountKnown) return null;
 
   const accountSummary = await getAccountSummary(scrapeWindow, agency, clock);
   if (requireStoredAccount('getty', accountSummary)) {
@@ -130,8 +130,7 @@ async function findPortfolio(run: GettyRun): Promise<PortfolioSnapshot> {
   report('portfolio');
   const portfolio = await nullIfMissing(getPortfolio(scrapeWindow, agency, clock));
   if (portfolio && (portfolio.portfolioSize || !getPortfolioTotal(getDatabase(), 'getty'))) return portfolio;
-  updateAgencyState('getty', { isAccountKnown: false });
-  await signIn(run, 'portfolio');
+  await signIn(run, 'portfolio', true);
   return getPortfolio(scrapeWindow, agency, clock);
 }
 
