@@ -16,5 +16,5 @@ await testHabits('getty', [
     'two batches that fail', 'another order', 'no contract to choose', 'a week without November',
     'pages for a country',
   ],
-  ['a small account', 'a renamed portfolio', 'an account page in trouble'],
+  ['a small account', 'a renamed portfolio', 'an account page in trouble', 'a short session'],
 ]);

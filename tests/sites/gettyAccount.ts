@@ -55,11 +55,8 @@ export function createGettyAccountPages(
       '/Account/Profile': forHandedOver(() => profile(site)),
       '/Error': () => page('Something went wrong'),
       '/Reports/None': () => page('No royalties'),
-      '/Account/Login': () => page('Sign in', '<form><input type="password"></form>'),
       '/Reports/Export': forHandedOver(() => exportPage(site)),
-      'POST /Reports/Royalties': request => {
-        return hasSession(request) ? statement(site, request) : redirect('/Account/Login?ReturnUrl=%2FReports%2FExport');
-      },
+      'POST /Reports/Royalties': forHandedOver(request => statement(site, request)),
     },
   };
 }

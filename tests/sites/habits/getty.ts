@@ -268,6 +268,27 @@ export const GETTY_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'a short session': {
+    does: 'sends its visitors back to where they came from after 30 statements',
+    sites: {
+      getty: {
+        pages: () => {
+          let statements = 0;
+          const limit = (show: Route): Route => request => {
+            return statements > 30 ? redirect(`http://${request.headers.host}/`.replace(/accountmanagement/i, 'contributor')) : show(request);
+          };
+          const count = (change: (count: number) => number) => (show: Route): Route => request => {
+            statements = change(statements);
+            return show(request);
+          };
+          return {
+            '/Account': limit, '/Reports/Export': limit, '/sso': count(() => 0),
+            [STATEMENTS]: show => count(number => number + 1)(limit(show)),
+          };
+        },
+      },
+    },
+  },
   'pages for a country': {
     does: 'leads to another subdomain who looks at the public portfolio',
     sites: {

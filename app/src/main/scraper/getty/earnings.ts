@@ -160,11 +160,15 @@ export const getEarnings = createEarningsReader(async (
     return await download(statement) || download(statement);
   }
 
-  /** A first import can take longer than a session lasts here. The contributor site gives another one. */
+  /**
+   * A first import can take longer than a session lasts here. The contributor site gives another one. But when one ends before the first
+   * month is read, something else is the matter, and the pages that follow could pass for months without sales.
+   */
   async function download(statement: StatementName): Promise<string> {
     const load = () => downloadStatement(scrapeWindow, statement, clock);
     return load().catch(async (error: unknown) => {
-      if (!(error instanceof SessionError)) throw error;
+      const hasAnswered = known !== null || silentMonths.length > 0;
+      if (!hasAnswered || !(error instanceof SessionError)) throw error;
       await openForm();
       return load();
     });

@@ -136,6 +136,9 @@ async function sendForm(page: PageTools, formId: string, fields: Record<string, 
     const { status, url: address } = response;
     return { failure: null, status, address, text: await response.text() };
   } catch (error) {
-    return { failure: page.nameFailure(error), status: 0, address: '', text: '' };
+    // Without a session, the site leads to another host, from which a page gets no answer. From the form's own address it then does so, too.
+    const again = await fetch(location.href, { redirect: 'manual', signal: AbortSignal.timeout(10_000) }).catch(() => null);
+    const isLedAway = again?.type === 'opaqueredirect';
+    return { failure: isLedAway ? null : page.nameFailure(error), status: 0, address: 'about:blank', text: '' };
   }
 }
