@@ -130,6 +130,13 @@ test('a reading goes on from a page on which it meets an item again, as others h
   assert.deepEqual(requests, [1, 2, 3, 4, 4, 3, 4]);
 });
 
+test('an interrupted reading of which no item is left begins with the first page', async () => {
+  const { list, requests } = createList(countDown(150, 20));
+  const given: number[] = [];
+  for await (const { number } of readPages(list, { lengths: [10, 10], metIds: new Set(['7']) })) given.push(number);
+  assert.deepEqual([given, requests], [[1, 2], [3, 2, 1, 2]]);
+});
+
 test('a reading goes on from the pages that are left, when that on which it stopped is gone', async () => {
   const ids = countDown(150, 41);
   const { list, requests } = createList(ids);
