@@ -90,7 +90,7 @@ export async function readSales(
   // An outage can have left the import open that was to look for older sales.
   const wasImported = before.initialImportComplete || (!before.latestSaleDate && notesAtStart.some(({ kind }) => kind === HISTORY.kind));
   const isHistory = hasFoundOlder || (isFirstImport && (!wasImported || earliestSale < (getReadStart(before) ?? '')));
-  // Who reads statements has asked for a known one.
+  // A reader of statements has asked for a known one, which shows that the site is well.
   const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
   return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
@@ -131,12 +131,12 @@ export async function readSales(
   /** The notes after an answer: what is lacking now, and what may be. */
   function noteAnswer(notesBefore: readonly LackingNote[], answer: SalesAnswer, verdict: Verdict, lookBack?: Lacking): LackingNote[] {
     const { lists, lacking, doubtful = [], isRefused = false } = answer;
-    // Who looks back doesn't learn which sales have gone: for what else is lacking, that is still to be found out.
+    // A look back can't tell which sales have gone: notes of other kinds stay open.
     const isAnswered = (note: LackingNote): boolean => (
       !isRefused && (!lookBack || note.kind === lookBack.kind) && isOfAnswer(note, answer, today));
     const found = [
       ...lacking.map(({ what }): Lacking => ({ kind: lookBack?.kind ?? lists?.[0] ?? 'sales', what })),
-      // Who lacks what is stored can also lack what is not.
+      // An answer that lacks stored sales can lack others, too.
       ...(lookBack && verdict.isPartial ? [lookBack] : []),
       ...verdict.doubtful.map(each => ({ ...each, isDoubtful: true })),
       ...doubtful.map((what): Lacking => ({ kind: 'lookBack', what })),

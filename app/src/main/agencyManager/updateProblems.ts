@@ -54,7 +54,7 @@ export function describeProblems(
   const told = notes.filter(note => note.askedOn >= today && isTold(note, note.askedOn));
   const months = told.filter(({ kind }) => SALES_NOTES.includes(kind)).map(({ what }) => what);
   const fileCount = told.filter(({ kind }) => kind === 'details').length;
-  // Who has heard that a site never shows the details of some files need not hear it again of each new one.
+  // Once the user knows that a site never shows the details of some files, a new one of them is no news.
   const isNews = fileCount > notes.filter(note => note.kind === 'details' && !isUrgent(note, today)).length;
   const unread = [
     months.length > 0 && t('scraper.monthsUnread', { agency, months: describePeriods(months) }),

@@ -137,6 +137,6 @@ export interface Verdict {
   missing: Map<string, string | null>;
   /** Where the site can show more on another day. */
   doubtful: Lacking[];
-  /** Who looks back lacks stored sales: they stay all the same. */
+  /** A look back lacks stored sales. They stay all the same. */
   isPartial?: boolean;
 }

@@ -28,7 +28,7 @@ export async function reportDamagedDatabase(error: unknown): Promise<void> {
   await endWithReport('databaseDamaged', error);
 }
 
-/** Whoever sees all windows vanish would else not know why. A new browser shows the report. */
+/** All windows have vanished with the browser: a new one tells the user why. */
 export async function reportLostBrowser(): Promise<void> {
   await endWithReport('browserLost', new Error(t('app.browserLostReason')));
 }

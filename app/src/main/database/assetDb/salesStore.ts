@@ -100,7 +100,7 @@ export function createSalesStore(
       return { ...common, place, statement, identity: `${place} ${file} ${day}` };
     }
     const time = normalizeExplicitTimestamp(sale.saleDate ?? sale.created);
-    // Who travels can see payments under other names and days. A file that is deleted can lose its id, but not its name.
+    // While the user travels, a payment can come under another name and day. A file that is deleted can lose its id, but not its name.
     const identity = time && (list === 'payments' ? nameAmount(agencyId, sale) : `${toText(sale.file_name) || file} ${time}`);
     return { ...common, place: day, identity };
   }

@@ -114,7 +114,7 @@ export const getEarnings = createEarningsReader(async (
       });
       if (wholeDay) return { read: wholeDay, edges: 'first', lists: ['payments'], ...page };
       const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
-      // Who was elsewhere then can have it stored on the day before or after.
+      // When the user was in another time zone, it was stored on the day before or after.
       const around = { startDate: addDays(earliest, -1), endDate: addDays(earliest, 1) };
       const before = planEarlierPayments(shownDays, around.endDate, {
         isNew: page.sales.length > 0 && isWithin(earliest, shownDays) && !arePaymentsStored(around),

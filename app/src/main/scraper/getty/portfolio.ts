@@ -19,7 +19,7 @@ import { publicSite } from './sites.ts';
 /** Each part is cut off after some pages, so the smaller ones reach what lies too deep in the first. */
 const SCANNED_PARTS: PortfolioFilter[] = [{ assettype: 'image' }, ...Object.values(PORTFOLIO_PARTS)];
 
-/** Who wants to see more has to sign in as a buyer. */
+/** The site shows further pages only to buyers who are signed in. */
 const PAGES_PER_PART = 5;
 /** The first pages are loaded as for a visitor; from the others only their text is taken. */
 const RENDERED_PAGES = 2;

@@ -68,13 +68,13 @@ export const getEarnings = createEarningsReader(async (
   }
 
   /**
-   * The months of a year of which nothing is stored. For want of sales, the site can have an empty file, a page or an error in place
+   * The months of a year of which nothing is stored. Where nothing was sold, the site can have an empty file, a page or an error in place
    * of each statement. So when it shows none, nobody is told, and they are doubtful. Once a sale is stored, all that is a refusal.
    */
   async function readUnsold(months: readonly string[]): Promise<void> {
     if (months.length === 0) return;
     const read = { startDate: getDays(months.at(-1)!).startDate, endDate: getDays(months[0]!).endDate };
-    // Who has never sold anything is asked for all again anyway.
+    // An account that has never sold anything is asked for all its months again anyway.
     if (downloads === 0) return reading.handOver({ read, sales: [], lacking: [] });
     await reading.ask({ read, isDoubtful: () => true }, async () => {
       const asking = createAsking('pond5 months');

@@ -10,7 +10,7 @@ import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts'
  * for some days: so the site is asked for the place of what has gone once more a week later.
  */
 
-/** Who shows nothing, or lacks several and more than a third, may have lost them for a moment. */
+/** A site that shows no sales, or lacks several and more than a third, may have lost them for some days. */
 const DAYS_WITHOUT_SALES = 7;
 const MOST_GONE = 1 / 3;
 /** When most of so many rows can't be read, the site writes them otherwise. */

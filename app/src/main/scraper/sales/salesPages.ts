@@ -43,7 +43,7 @@ const MOST_ATTEMPTS = 3;
 /** A popular file can fill pages with equal sales, but not so many. */
 const MOST_EQUAL_PAGES = 100;
 const MOST_PAGES = 100_000;
-/** Who lists fewer sales on a page has no more: no site has such small pages. */
+/** A page with fewer rows is the last one: no site has such small pages. */
 const FEWEST_ROWS = 10;
 
 /** Stands for all rows that the site doesn't show until the next page. */

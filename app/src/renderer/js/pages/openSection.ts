@@ -11,7 +11,7 @@ export function openSection(page: PageName, id: string, block: ScrollLogicalPosi
     if (!section) return;
     if (section instanceof HTMLDetailsElement) section.open = true;
     scrollToElement(section, block);
-    // Who reads by keyboard or ear arrives there too.
+    // The keyboard and screen readers go on there, too.
     section.querySelector('summary')?.focus({ preventScroll: true });
   });
 }
