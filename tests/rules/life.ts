@@ -63,8 +63,10 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
   requireNone('missing at the end', listMissing().filter(isUnnoted));
   if (!isWhole) return;
   requireNone('still doubtful at the end', store.findDoubtful());
-  requireNone('still lacking at the end', store.getNotes());
   requireNone('not gone at the end', listSurplus());
+  // Where a sale has stayed for want of others, looks back miss it for some weeks.
+  const hasKept = listSurplus(() => true).length > 0;
+  requireNone('still lacking at the end', store.getNotes().filter(({ kind }) => kind !== 'lookBack' || !hasKept));
   for (const days of [5, 6]) {
     site.now = end + days * DAY_MS;
     await update([], true);
@@ -195,10 +197,19 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     return subtract(current.filter(sale => !site.isLost(sale)), listStored().map(nameRecord), ({ title }) => title);
   }
 
-  /** Nothing tells whether a sale that stands below older ones has gone. */
-  function listSurplus(): string[] {
-    const stored = listStored().filter(sale => !sale.isBelowItsDay).map(nameRecord);
+  /** Nothing tells whether a sale has gone that stands below older ones, or where the site shows no other. */
+  function listSurplus(isCertain = hasNeighbours): string[] {
+    const stored = listStored().filter(sale => !sale.isBelowItsDay && isCertain(sale)).map(nameRecord);
     return subtract(stored, site.listSales().map(({ title }) => title), title => title);
+  }
+
+  /** On the same statement, or on the days that are asked for with its own. Other sites show more than those. */
+  function hasNeighbours({ royaltyMonth, saleDate, sourceAssetId }: RawEarningsTransaction): boolean {
+    if (way !== 'statements' && way !== 'ranges') return true;
+    const isPayment = (file: unknown) => site.hasPayments && file === '__bonus__';
+    return site.listSales().some(({ statement, siteDay, record }) => (statement
+      ? statement === royaltyMonth
+      : isPayment(record.sourceAssetId) === isPayment(sourceAssetId) && countDaysBetween(siteDay, String(saleDate).slice(0, 10)) <= 1));
   }
 }
 

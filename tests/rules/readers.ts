@@ -70,7 +70,7 @@ async function readRanges({ site, syncState: { initialImportComplete, readStretc
           isWithin(siteDay, asked) && (!list || (record.sourceAssetId === '__bonus__') === (list === 'payments'))));
         const isOfDays = ({ day }: SiteSale) => margin === 0 || isWithin(day, days);
         const page = { rows: rows.filter(({ sale }) => isOfDays(sale)), unlisted: unlisted.filter(isOfDays) };
-        return { ...part, read: days, ...readPage(page, listPeriods(margin === 0 ? { ...days, endDate: addDays(days.endDate, 1) } : days)) };
+        return { ...part, read: days, hasOthers: rows.length > 0, ...readPage(page, listPeriods(margin === 0 ? { ...days, endDate: addDays(days.endDate, 1) } : days)) };
       });
     }
   }
@@ -88,9 +88,12 @@ async function readMonths({ site, syncState, options: { only, isSpared }, readin
   const stored = groupBy(listStored(), sale => String(sale.saleDate));
   for (const [index, read] of months.entries()) {
     await reading.ask({ read, isNewest: !only && index === 0 }, async () => {
-      const { rows, unlisted } = site.show(({ day }) => isWithin(day, read));
+      const { rows, unlisted } = site.show(({ day }) => isWithin(day, getMonth(read.startDate)));
       const shown = groupBy([...rows.map(row => row.sale), ...unlisted], ({ day }) => day);
-      const answer = { read, sales: [], lacking: [], asStored: [], unlisted: unlisted.length } as ReadMonth;
+      const answer = {
+        read, sales: [], lacking: [], asStored: [], hasOthers: rows.length > 0,
+        unlisted: unlisted.filter(({ day }) => isWithin(day, read)).length,
+      } as ReadMonth;
       for (const day of new Set([...shown.keys(), ...stored.keys()])) {
         if (!isWithin(day, read)) continue;
         const isStored = addUp(shown.get(day)?.map(({ record }) => record)) === addUp(stored.get(day));
@@ -158,7 +161,7 @@ async function readList({ site, options: { only }, reading, span }: Task): Promi
     const page = { rows: rows.slice(0, last + 1).filter(({ sale }) => sale.day <= asked.endDate), unlisted };
     const { sales, ...others } = readPage(page, only ? [only.what] : listPeriods(read));
     const isRead = ({ saleDate, isBelowItsDay }: RawEarningsTransaction) => isBelowItsDay || String(saleDate) >= read.startDate;
-    return { read, ...(isCut && { edges: 'first' }), ...others, sales: numberEqualSales(sales).filter(isRead) };
+    return { read, ...(isCut && { edges: 'first' }), hasOthers: rows.length > 0, ...others, sales: numberEqualSales(sales).filter(isRead) };
   });
 }
 

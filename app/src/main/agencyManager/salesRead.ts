@@ -284,6 +284,7 @@ function limitAnswer(answer: SalesAnswer, what: string, store: SalesStore): Sale
   const asked = getDays(what);
   return {
     ...answer,
+    hasOthers: answer.hasOthers || answer.sales.length > 0,
     sales: answer.sales.filter(sale => isWithin(store.describe(sale).place ?? '', asked)),
     lacking: answer.lacking.filter(row => getDays(row.what).endDate >= asked.startDate && getDays(row.what).startDate <= asked.endDate),
   };

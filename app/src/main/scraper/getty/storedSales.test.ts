@@ -147,13 +147,10 @@ test('months without a royalty count as read when the site shows an older one: e
   assert.equal(getLastRead(), '2026-07-03');
 });
 
-test('the last royalty goes a week after it was withdrawn, also when it was the only one for months', async () => {
-  const listEarly = (month: string, contract: string) => (['jan', 'feb'].includes(month) ? listRoyalties(month, contract) : null);
-  const listAll = (month: string, contract: string) => (
-    month === 'may' && contract === '88' ? listRoyalties(month, contract).slice(0, 1) : listEarly(month, contract));
-  assert.equal(await update(1, listAll), 21);
-  for (const day of [2, 3, 8]) assert.equal(await update(day, listEarly), 21);
-  assert.equal(await update(9, listEarly), 20);
+test('a single statement in whose place the site shows a page for weeks keeps its royalties', async () => {
+  const listOthers = (month: string, contract: string) => (month === 'may' ? null : listRoyalties(month, contract));
+  for (const day of [1, 8]) assert.equal(await update(day, listRoyalties), 60);
+  for (const day of [9, 10, 16, 17, 24, 31]) assert.equal(await update(day, listOthers), 60);
 });
 
 test('royalties of months that are no longer corrected stay when the site shows none for days, and then only a new one', async () => {

@@ -26,6 +26,8 @@ export interface SalesAnswer {
   asStored?: readonly string[];
   /** The site has shown nothing of it. */
   isRefused?: boolean;
+  /** With what was asked for, the site has shown sales, if only of other days. */
+  hasOthers?: boolean;
   /** Where each contract has statements of its own: those that the site offers or shows. It can have dropped one that has ended. */
   contracts?: readonly string[];
   /** How many sales the site counts beyond those that it lists. */

@@ -49,8 +49,11 @@ for (const [what, shown, stored, gone, missing, doubtful] of [
   [
     'several at once can be missing for a moment', others, ['one', 'two'].map(key => missingFrom('2026-02-13', key)), [], [], [],
   ],
-  ['what is missing for a week has gone, whatever the site shows', [], [missingFrom('2026-02-12')], ['one'], [], [DAY]],
-  ['an answer without sales proves nothing for a week', [], [missingFrom('2026-02-13')], [], [], []],
+  [
+    'several that are missing for a week have gone', others, ['one', 'two'].map(key => missingFrom('2026-02-12', key)), ['one', 'two'], [], [DAY, DAY],
+  ],
+  ['an answer without sales takes none away, however long they are missing', [], [missingFrom('2025-02-12')], [], [], []],
+  ['nor does it tell that one is missing', [], [createSale('one')], [], [], []],
   [
     'a single statement without any sale may be missing for a moment',
     [createSale('other', { statement: 'A', file: '8' })],
@@ -97,6 +100,16 @@ test('days that are as stored show that the site is well', () => {
   const stored = [missingFrom('2026-02-18'), ...others.map(sale => ({ ...sale, place: '2026-02-10' }))];
   const answer = { read: MONTH, sales: [], lacking: [], asStored: ['2026-02-10'] };
   assert.deepEqual(judgeAnswer(answer, [], stored, '2026-02-19').gone.get('one'), 'missing since 2026-02-18');
+});
+
+test('the only sale of a day that is asked for by itself goes after a week when the page shows those of other days', () => {
+  const read = { startDate: DAY, endDate: DAY };
+  for (const [hasOthers, missingSince, gone, missing] of [
+    [true, '2026-02-13', 0, []], [true, '2026-02-12', 1, []], [false, '2026-02-13', 0, []], [false, '2026-02-12', 0, [['one', null]]],
+  ] as const) {
+    const verdict = judgeAnswer({ read, sales: [], lacking: [], hasOthers }, [], [missingFrom(missingSince)], '2026-02-19');
+    assert.deepEqual([verdict.gone.size, [...verdict.missing]], [gone, missing]);
+  }
 });
 
 test('a day whose sales are as stored tells nothing of its adjustments', () => {

@@ -10,8 +10,8 @@ import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts'
  * for some days: so the site is asked for the place of what has gone once more a week later.
  */
 
-/** A site that shows no sales, or lacks several and more than a third, may have lost them for some days. */
-const DAYS_WITHOUT_SALES = 7;
+/** A site that lacks several sales and more than a third may have lost them for some days. */
+const DAYS_OF_DOUBT = 7;
 const MOST_GONE = 1 / 3;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
@@ -62,11 +62,16 @@ export function judgeAnswer(
     if (countDaysBetween(sale.lastSeenAt.slice(0, 'YYYY-MM-DD'.length), today) <= DAYS_OF_LOOKS_BACK) doubt(sale);
   }
   if (missing.length === 0) return verdict;
-  const countDaysUntilGone = createPatience(missing, [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))]);
+  const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
+  const countDaysUntilGone = createPatience(missing, present, answer.hasOthers);
   for (const sale of missing) {
     const { key, missingSince } = sale;
-    if (!missingSince) verdict.missing.set(key, today);
-    else if (countDaysBetween(missingSince, today) >= countDaysUntilGone(sale)) letGo(sale, `missing since ${missingSince}`);
+    const days = countDaysUntilGone(sale);
+    const isOver = missingSince !== null && countDaysBetween(missingSince, today) >= (days ?? DAYS_OF_DOUBT);
+    if (isOver && days !== null) letGo(sale, `missing since ${missingSince}`);
+    // Else its day would be asked for by itself for ever.
+    else if (isOver) verdict.missing.set(key, null);
+    else if (!missingSince && days !== null) verdict.missing.set(key, today);
   }
   return verdict;
 
@@ -87,13 +92,16 @@ export function findNewPlaces(shown: readonly Sale[], stored: readonly StoredSal
   return new Set(shown.filter(({ key }) => !known.has(key)).map(({ place }) => place));
 }
 
-/** How many days a sale has to be missing until it has gone. */
-function createPatience(missing: readonly Sale[], present: readonly Sale[]): (sale: Sale) => number {
+/**
+ * How many days a sale has to be missing until it has gone. Null when the site shows no other one either: that proves nothing. It can be in
+ * trouble for weeks, or have changed so that it only seems to show none.
+ */
+function createPatience(missing: readonly Sale[], present: readonly Sale[], hasOthers = false): (sale: Sale) => number | null {
   const [missingCounts, presentCounts] = [missing, present].map(countStatements) as [StatementCounts, StatementCounts];
   return ({ statement }) => {
     const [missingCount, presentCount] = [missingCounts.get(statement)!, presentCounts.get(statement) ?? 0];
-    const mostGone = presentCount && Math.max(1, MOST_GONE * (presentCount + missingCount));
-    return missingCount > mostGone ? DAYS_WITHOUT_SALES : 1;
+    if (presentCount === 0) return hasOthers ? DAYS_OF_DOUBT : null;
+    return missingCount > Math.max(1, MOST_GONE * (presentCount + missingCount)) ? DAYS_OF_DOUBT : 1;
   };
 }
 

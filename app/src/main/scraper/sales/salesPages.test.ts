@@ -209,8 +209,8 @@ for (const countsPages of [true, false]) {
     const { pages, pauses } = await read(list, state);
     assert.deepEqual([pages, pauses], [[1, 2, 3, 4, 1, 2, 3], 7]);
     const only = { kind: 'sales', what: daysAgo(30) } as const;
-    const { keys, pages: asked } = await read(createList(createSales(60, 5), countsPages), state, { only });
-    assert.deepEqual([keys, asked.length < 40], [[], true]);
+    const { keys, pages: asked, answers } = await read(createList(createSales(60, 5), countsPages), state, { only });
+    assert.deepEqual([keys, asked.length < 40, answers.map(({ hasOthers }) => hasOthers)], [[], true, [true]]);
   });
 }
 
@@ -427,6 +427,20 @@ for (const countsPages of [true, false]) {
       await refresh(list);
     }
     assert.deepEqual(listStored(), listSales(sales));
+  });
+
+  test(`the latest sale goes when the list shows only older ones for a week, and none when it is empty (${countsPages})`, async () => {
+    const sales = [createSale(today, 1), createSale(daysAgo(100), 2)];
+    await refresh(createList(sales, countsPages));
+    for (const [shown, left] of [[[], sales], [sales.slice(1), sales.slice(1)]] as const) {
+      for (const days of [1, 7]) {
+        passDays(days);
+        // Neither list needs a second page.
+        await refresh(refuse(createList([...shown], countsPages), page => page > 1));
+      }
+      const told = db.prepare('SELECT what FROM agency_lacking WHERE tries > 0').pluck().all();
+      assert.deepEqual([listStored(), told], [listSales([...left]), []]);
+    }
   });
 
   test(`a list that goes back two months takes no older sale with it, also when their month was lacking (${countsPages})`, async () => {

@@ -235,6 +235,8 @@ test('what is lacking needs its month or the adjustments, and nothing else', asy
   const days = { '2025-06-02': SOLD, '2025-06-03': { items: { Subscriptions: [['9', 1, 0.1]] } } } as const;
   const day = await read({ days }, { only: { kind: 'sales', what: '2025-06-03' } });
   assert.deepEqual([day.asked, day.answers[0]!.read], [['page', '2025-06', '2025-06-03'], { startDate: '2025-06-03', endDate: '2025-06-03' }]);
+  const empty = await read({ days }, { only: { kind: 'sales', what: '2025-06-04' } });
+  assert.deepEqual([empty.sales, empty.answers[0]!.hasOthers], [[], true], 'the month shows that the site is well');
   assert.deepEqual((await read({ days }, { only: { kind: 'payments', what: '2025-06' } })).asked, ['page', '2025-06', '2025-06-02', '2025-06-03']);
   assert.deepEqual((await read({ days }, { only: { kind: 'adjustments', what: '2025-06' } })).asked, ['page', 'adjustments']);
   const unoffered = await read({ days }, { only: { kind: 'sales', what: '2024-06' } });

@@ -104,7 +104,8 @@ const getEarningsInternal = createEarningsReader(async (
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
     const asStored: string[] = [];
-    const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, asStored, unlisted: 0 };
+    const hasOthers = rows.some(({ totalDownloads }) => parseInteger(totalDownloads));
+    const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, asStored, hasOthers, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {
       report(index / rows.length);
