@@ -1,7 +1,7 @@
 // Runs one of the project's tasks (start, demo, test, bench, package) on a machine that may have nothing but Node.js:
 // installs the npm packages first when they are missing or out of date. One of them is the Node.js that the tasks run in.
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { runProgram } from './runProgram.mjs';
@@ -12,6 +12,11 @@ process.chdir(fileURLToPath(new URL('..', import.meta.url)));
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) {
   stop(`Brindlemark needs Node.js 20.19 or newer; this is ${process.version}.`);
+}
+try {
+  accessSync('.', constants.W_OK);
+} catch {
+  stop(`Brindlemark is built in its own folder, and this user may not write there: ${process.cwd()}. Start it from a copy of your own.`);
 }
 if (!hasWantedPackages()) installPackages();
 
