@@ -33,9 +33,10 @@ export function requireDesktop(): void {
 /** What a program needs in its environment to show its windows. Without a display it gets one that nobody sees. */
 export async function useDisplay(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return {};
+  console.log('This computer has no display.');
   requirePrograms(VIRTUAL_DISPLAY);
   const { name } = await startVirtualDisplay();
-  console.log(`This computer has no display: Brindlemark runs on the virtual display ${name}.`);
+  console.log(`Brindlemark runs on the virtual display ${name}, which nobody sees.`);
   return { DISPLAY: name };
 }
 

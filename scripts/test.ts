@@ -14,9 +14,11 @@ const typeLinter = `node_modules/@oxlint-tsgolint/${process.platform}-${process.
 const chosen = process.argv.slice(2);
 const files = chosen.length > 0 ? chosen : TEST_FOLDERS.flatMap(findTests);
 
+// First, because the checks take a while.
+requireBrowser();
+if (process.platform === 'linux') requireDesktop();
 await run(['node_modules/typescript/bin/tsc', '-p', '.'], process.env);
 await run(['node_modules/oxlint/bin/oxlint'], { ...process.env, OXLINT_TSGOLINT_PATH: typeLinter });
-requireBrowser();
 await build();
 
 const env: NodeJS.ProcessEnv = {
@@ -26,7 +28,6 @@ const env: NodeJS.ProcessEnv = {
 };
 delete env.WAYLAND_DISPLAY;
 if (process.platform === 'linux') {
-  requireDesktop();
   env.DISPLAY = (await startVirtualDisplay()).name;
   // A key ring of the tests' own: the developer's stays untouched.
   const home = mkdtempSync(join(tmpdir(), 'brindlemark-keyring-'));
