@@ -16,6 +16,12 @@ test('every language has the same texts with the same placeholders', () => {
   for (const language of supportedLanguages) assert.deepEqual(describeTexts(readLocaleFile(language)), expected, language);
 });
 
+test('every language can be chosen', () => {
+  const settings = readFileSync(new URL('../../renderer/pages/settings/index.html', import.meta.url), 'utf8');
+  const offered = Array.from(settings.matchAll(/<option value="(\w+)" lang="\1">/g), ([, language]) => language);
+  assert.deepEqual(offered.sort(), supportedLanguages.toSorted());
+});
+
 test('texts write shares as the pages do: German and Spanish with a no-break space', () => {
   const misplaced = { en: /[\d}]\s%/, nl: /[\d}]\s%/, de: /[\d}][^\u00a0]?%/, es: /[\d}][^\u00a0]?%/ };
   for (const language of supportedLanguages) {
@@ -43,14 +49,14 @@ test('texts are found by their path and get their values', () => {
   assert.equal(t('scraper.loginRequired', { agency: 'Pond5' }), 'Bitte melde dich vor dem Aktualisieren bei Pond5 an.');
   assert.equal(t('startup.pages.sales:analytics'), 'Verkaufsanalyse');
   assert.equal(t('startup.nothing'), 'startup.nothing');
-  loadLanguage('fr');
+  loadLanguage('xx');
   assert.equal(getLanguage(), 'en');
 });
 
 test('a section in another language leaves the active one', () => {
   setLanguage('nl');
   assert.equal(getSection('startup', 'de').loaded, 'Geladen');
-  assert.deepEqual(getStartupStrings('fr'), readLocaleFile('en').startup);
+  assert.deepEqual(getStartupStrings('xx'), readLocaleFile('en').startup);
   assert.deepEqual(getStartupStrings(7), readLocaleFile('en').startup);
   assert.equal(getLanguage(), 'nl');
 });
@@ -70,7 +76,7 @@ test('the chosen language is remembered, and anything unreadable is English', t 
   assert.equal(store.read(), 'en');
   store.write('es');
   assert.equal(createLanguageStore(path).read(), 'es');
-  for (const content of ['{"language":"fr"}', 'null', '{"lang']) {
+  for (const content of ['{"language":"xx"}', 'null', '{"lang']) {
     writeFileSync(path, content);
     assert.equal(store.read(), 'en', content);
   }
