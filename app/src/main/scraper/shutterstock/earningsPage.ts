@@ -83,9 +83,9 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: numbe
 }
 
 /**
- * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless a request has failed or stays
- * open: then it has to be looked at once more. As that can be another request, which always does so, a good answer to any is enough
- * there, or none at all.
+ * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless the page has days of it, or a
+ * request has failed or stays open: then it has to be looked at once more. As that can be another request, which always does so, a good
+ * answer to any is enough there, or none at all.
  */
 export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
@@ -95,7 +95,7 @@ export async function selectMonth(
   /** Until the site has answered, the page can go on showing the month before. */
   const readMonth = async (): Promise<PeriodView | null> => {
     const isWaiting = await scrapeWindow.isWaiting() && clock.now() < waitsUntil;
-    const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS);
+    const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS, month);
     return view && { ...view, isLoading: view.isLoading || isWaiting };
   };
   // From now on, the window follows what the page asks for.
@@ -108,6 +108,10 @@ export async function selectMonth(
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
   const hasFailed = view.answer === 'error' || (view.answer === 'mixed' && !isRepetition);
   if (view.rows.length === 0 && hasFailed) throw new Error(`Shutterstock earnings of ${month}: no days, and a request has failed.`);
+  if (view.rows.length === 0 && view.hasDays) {
+    // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
+    throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
+  }
   return view.rows;
 }
 
@@ -205,13 +209,15 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
 }
 
 /** What the page shows while a month is being loaded, and after that. */
-function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elements: typeof ELEMENTS) {
+function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elements: typeof ELEMENTS, month: string) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
   const table = document.querySelector(elements.table);
   return {
     year: getValue(elements.year),
     month: getValue(elements.month),
     rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
+    // Each day with downloads can be clicked.
+    hasDays: page.isShown(`[data-testid^="DateLinkCell-${month}-"]`),
     isLoading: Array.from(document.querySelectorAll(elements.loading)).some(each => page.isShown(each)),
     answer: getAnswers(),
   };

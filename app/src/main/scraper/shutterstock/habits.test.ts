@@ -39,6 +39,16 @@ test('a first import ends when the days of a month don\'t show their sales, and 
   assert.ok(readDays().length >= 10);
 });
 
+test('a table of days by another name doesn\'t pass for months without earnings', async () => {
+  site.trouble = null;
+  const routes = site.hosts.contributor!;
+  const showEarnings = routes['/earnings']!;
+  routes['/earnings'] = rewrite(text => text.replaceAll('MonthlyTable', 'DaysTable'))(showEarnings);
+  assert.match(await readMessage(), /its site has probably changed/);
+  routes['/earnings'] = showEarnings;
+  assert.equal(read('SELECT initial_import_complete FROM earnings_sync_state'), 0, 'the next update reads all months');
+});
+
 test('a day that stays closed costs a first import nothing else, and the user hears of it on three days', async () => {
   const { beginDay, end } = takeOnHabits(site, 'shutterstock', ['a day that stays closed']);
   const areTold: boolean[] = [];

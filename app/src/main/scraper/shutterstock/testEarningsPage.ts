@@ -120,7 +120,7 @@ export function createEarningsPage({
     extractCurrentMonth: (): PeriodView => {
       const answer = getAnswer();
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
-      return { ...filters, rows, isLoading: false, answer };
+      return { ...filters, rows, hasDays: rows.length > 0, isLoading: false, answer };
     },
     clickElement: script => {
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
