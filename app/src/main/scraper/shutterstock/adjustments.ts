@@ -4,12 +4,14 @@ import { pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createStructureError } from '../pages/site.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { getMonth } from '../sales/stretches.ts';
 import { PAGE_PROOF } from './earningsPage.ts';
 import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
+import { site } from './page.ts';
 import { createTableReader, getAnswer } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
@@ -36,6 +38,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
     // Without a session, the page can have made way for that for logging in.
     const isStillThere = await inPage(scrapeWindow, hasElement, PAGE_PROOF);
     if (answer === 'error' || !isStillThere) throw new Error('Shutterstock adjustments: no answer.');
+    if (await inPage(scrapeWindow, showsAdjustments)) throw createStructureError(site, 'adjustments');
   }
   info(`[shutterstock] Adjustments: ${rows.length}`);
   return buildAdjustments(rows.flatMap(createAdjustmentRow), today);
@@ -62,4 +65,13 @@ function openAdjustmentsTab(page: PageTools, panel: string): boolean {
   performance.clearResourceTimings();
   if (tab?.ariaSelected !== 'true') tab?.click();
   return tab !== undefined;
+}
+
+/**
+ * Runs in the page: whether any table has rows like theirs, with a day, the day of the sale, downloads and an amount. Who has no
+ * adjustments can be shown anything else there, or nothing at all.
+ */
+function showsAdjustments(page: PageTools): boolean {
+  const form = /^\d+\/\d+\/\d{4}\|[-\d/]*\|[-\d]*\|.*\d/;
+  return Array.from(document.querySelectorAll('tr')).some(row => page.isShown(row) && form.test(page.texts('td, th', row).slice(1).join('|')));
 }

@@ -97,6 +97,23 @@ test('adjustments that have left the list still count, also when it is empty', a
   }
 });
 
+test('adjustments by another name are told, and a sentence in their place is none', async () => {
+  const account = site.contributor.getAccount('shutterstock');
+  const routes = site.hosts.contributor!;
+  const showEarnings = routes['/earnings']!;
+  const readWith = (name: string, other: string): Promise<string> => {
+    routes['/earnings'] = rewrite(text => text.replaceAll(name, other))(showEarnings);
+    return readMessage();
+  };
+  account.sales.push({ ...account.sales.at(-1)!, time: site.contributor.now, amount: -0.1 });
+  assert.match(await readWith('tabpanel-Adjustments', 'panel-2'), UNREAD);
+  account.sales = account.sales.filter(({ amount }) => amount > 0);
+  site.isGenerous = true;
+  assert.equal(await readWith('<p data-testid="NormalEmptyState">No adjustments', '<p>No adjustments from 1/1/2020 to 3/11/2026'), '');
+  site.isGenerous = false;
+  routes['/earnings'] = showEarnings;
+});
+
 test('what a deleted file has sold counts once, also when its table can\'t be shown on the next day', async () => {
   const routes = site.hosts.contributor!;
   const getItems = routes['/earnings/days/:day/:product']!;
