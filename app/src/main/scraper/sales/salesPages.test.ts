@@ -410,6 +410,16 @@ test('a page without a readable day costs no other page, and a list without any 
   assert.ok(requests < 25, String(requests));
 });
 
+test('a list whose rows can’t be read any more takes no stored sale with it', async () => {
+  const sales = [createSale(today, 1), createSale(daysAgo(100), 2)];
+  await refresh(createList(sales, true));
+  for (const days of [1, 7, 7]) {
+    passDays(days);
+    await refresh(createList([createSale(daysAgo(100), 2, 'no amount')], true));
+  }
+  assert.deepEqual(listStored(), listSales(sales));
+});
+
 for (const countsPages of [true, false]) {
   test(`an account’s first sales are stored, corrected and taken back (${countsPages})`, async () => {
     const sales: ListedSale[] = [];

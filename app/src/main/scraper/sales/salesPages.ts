@@ -103,7 +103,7 @@ async function readList(
       await reading.handOver({
         ...buildAnswer(site, rows, days, { startDate: start, endDate: newestDay }),
         ...edges,
-        hasOthers: rows.length > 0,
+        hasOthers: rows.some(({ problem }) => problem === null),
         // Some pages always lack a row. It can be a stored sale.
         unlisted: pages.slice(0, -1).reduce((sum, { sales }) => sum + pageSize - sales.length, 0),
       });
