@@ -44,7 +44,7 @@ test('a first import that breaks off goes on, and asks for no file twice', async
 });
 
 for (const [what, trouble, patienceMs] of [
-  ['refuses', { kind: 'status', status: 400 }, undefined], ['never sends', { kind: 'hang' }, 8000],
+  ['has elsewhere', { kind: 'status', status: 404 }, undefined], ['never sends', { kind: 'hang' }, 8000],
 ] as const) {
   test(`files whose details the site ${what} are stored without, and get them with the next refresh`, async () => {
     await deleteRecords('depositphotos');
@@ -109,6 +109,7 @@ test('pages that lack a row are not the end of the lists', async () => {
 
 test('an answer without any data does not say that the site has no such file', async () => {
   const { readItem } = await import('./page.ts');
+  const { createReader } = await import('./submissions.ts');
   const window = await openWindow();
   const read = (answer: object) => {
     site.hosts.main!['/files/getitem/:id'] = () => json(answer);
@@ -116,5 +117,7 @@ test('an answer without any data does not say that the site has no such file', a
   };
   assert.equal(await read({ data: [] }), null);
   for (const excuse of [{}, { error: 'Please try again', data: null }]) await assert.rejects(read(excuse), /item details/);
+  site.trouble = { kind: 'status', status: 404 };
+  assert.equal(await createReader(window, createClock(site.contributor)).readItem('7'), null, 'a deleted one that was not online');
   await window.close();
 });

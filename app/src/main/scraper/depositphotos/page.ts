@@ -10,7 +10,6 @@ import type { PageTools } from '../pages/pageTools.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { type AgencySite, createStructureError } from '../pages/site.ts';
-import { nullIfMissing } from '../pages/siteError.ts';
 
 export const site: AgencySite = {
   id: 'depositphotos', name: 'Depositphotos', origin: addresses.agencies.depositphotos.main,
@@ -74,15 +73,15 @@ export function readKeywords(keywords: unknown): string[] {
     .flatMap(keyword => toCleanText(typeof keyword === 'object' ? keyword?.keyword_name : keyword) ?? []);
 }
 
-/** Null when the site has no such item. */
+/** Null when the site answers without the item. An error doesn't say so: the details can have moved. */
 export async function readItem(window: ScrapePage, id: string, clock: Clock): Promise<SiteItem | null> {
   const request = {
     step: 'item details', path: `/files/getitem/${id}`, headers: { 'X-Requested-With': 'XMLHttpRequest' }, clock,
   };
-  return nullIfMissing(requestText(window, site, request, text => {
+  return requestText(window, site, request, text => {
     const { data } = toRecord(parseJson(text));
     // For an item that it doesn't have, the site answers with an empty list.
     if (!isStructure(data)) throw createStructureError(site, request.step);
     return (data[id] ?? null) as SiteItem | null;
-  }));
+  });
 }

@@ -14,6 +14,7 @@ import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 import { openFilledPage, readItem, site, type SiteItem } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
@@ -85,7 +86,8 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
     readListIds,
     readItem: async id => {
       await pause();
-      return readItem(scrapeWindow, id, clock);
+      // The contributor can have deleted it.
+      return nullIfMissing(readItem(scrapeWindow, id, clock));
     },
   };
 }
