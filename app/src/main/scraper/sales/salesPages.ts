@@ -134,19 +134,10 @@ async function readList(
     let saleCount = 0;
     let lastSales: ListedSale[] = [];
     let newestDay: string | null = null;
-    let emptyPage = 0;
-    for (let number = start; number <= pageCount; number += 1) {
-      const page = await look(number, () => canBeLast(lastSales));
-      const isNew = page !== null && page.sales.length > 0 && !isShownAgain(lastSales, page.sales);
-      const isEnd = page !== null && !isNew && await isPastEnd(number, page);
-      // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
-      if (page?.sales.length === 0 && emptyPage !== number && !(isEnd && initialImportComplete)) {
-        emptyPage = number;
-        number -= 1;
-        continue;
-      }
-      if (isEnd) return null;
-      if (!page || (!isNew && !areEqual(page.sales))) {
+    for (let number = start; ; number += 1) {
+      const page = await readNext(number, lastSales);
+      if (page === 'end') return null;
+      if (page === 'missing') {
         // All that is asked for stands above. A single sale can stand far from the others of its day.
         if (lastSales.filter(({ record }) => record.saleDate !== null && record.saleDate < startDate).length > 1) return null;
         pages.push({ number, sales: [GAP], pages: null });
@@ -162,7 +153,22 @@ async function readList(
       if (newestDay && newestDay < startDate) return null;
       if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
     }
-    return null;
+  }
+
+  /** The page that follows these sales. It is missing when the site refuses it, or shows nothing there or the same again. */
+  async function readNext(number: number, lastSales: ListedSale[]): Promise<SalesPage | 'missing' | 'end'> {
+    for (let isSecondLook = false; number <= pageCount; isSecondLook = true) {
+      const page = await look(number, () => canBeLast(lastSales));
+      if (!page) return 'missing';
+      const isEmpty = page.sales.length === 0;
+      if (!isEmpty && !isShownAgain(lastSales, page.sales)) return page;
+      const isEnd = await isPastEnd(number, page);
+      // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
+      if (isEmpty && !isSecondLook && !(isEnd && initialImportComplete)) continue;
+      if (isEnd) return 'end';
+      return areEqual(page.sales) ? page : 'missing';
+    }
+    return 'end';
   }
 
   /** From which day on the answer tells of all sales, where the list ends or is broken off. */
