@@ -33,8 +33,10 @@ test('a sale says what the page shows, and its key what the markup says', () => 
 });
 
 test('a sale of a file that is gone is one, but none without a day or an amount', () => {
-  const rows = [{ ...sale, imageId: null }, { ...sale, date: null }, { ...sale, parts: ['$NaN'] }];
+  const rows = [
+    { ...sale, imageId: null }, { ...sale, date: null }, { ...sale, parts: ['$NaN'] }, { ...sale, parts: ['35%', '$0.35'] },
+  ];
   assert.deepEqual(buildTransactions(rows).map(({ problem }) => problem), [
-    null, 'unreadable sale date: null $9.99', 'unreadable amount: March 9, 9999 $NaN',
+    null, 'unreadable sale date: null $9.99', 'unreadable amount: March 9, 9999 $NaN', 'unreadable amount: March 9, 9999 99%',
   ]);
 });

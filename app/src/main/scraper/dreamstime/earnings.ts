@@ -28,7 +28,9 @@ export const getEarnings = createListReader(site, async (scrapeWindow: ScrapeWin
 export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
   return rows.map(({ date, imageId, title, parts, search }) => {
     const [amount = '', royalty = '', priceType = '', size = ''] = parts;
-    const [saleDate, earned] = [readSiteDay(date ?? '', now), readAmount(readMarkup(amount), 'point')];
+    const saleDate = readSiteDay(date ?? '', now);
+    // In another order, the royalty would stand first.
+    const earned = /^[\d.,\s]+%/.test(amount) ? null : readAmount(readMarkup(amount), 'point');
     return {
       // With the markup, as in all stored keys.
       identity: [imageId, saleDate, amount, royalty, priceType, size, search ?? ''].join('|'),
@@ -63,11 +65,13 @@ function pickRows(
   for (const entry of content.querySelector('.account-list')?.children ?? []) {
     if (entry.matches('.account-list__date')) date = page.text(entry);
     if (!entry.matches('.account-list__item')) continue;
-    const address = entry.querySelector('a[href*="earnings-stats?imageid="]')?.getAttribute('href');
+    // Where the site has renamed one half of the address, the other still tells that it is the file's.
+    const link = entry.querySelector('a[href*="earnings-stats?imageid="]')
+      ?? entry.querySelector('a[href*="earnings-stats?"], a[href*="imageid="]');
     const markup = entry.querySelector('.account-list__text > p')?.innerHTML;
     rows.push({
       date,
-      imageId: /imageid=(\d+)/.exec(address ?? '')?.[1] ?? null,
+      imageId: /id=(\d+)/i.exec(link?.getAttribute('href') ?? '')?.[1] ?? null,
       title: page.text('a.account-list__title', entry),
       parts: (markup?.split(/<span[^>]*account-list__sep[^>]*><\/span>/) ?? [])
         .map(part => part.replace(/<[^>]*>/g, '').trim()),

@@ -93,6 +93,30 @@ test('a last page that comes without its files does not end the list', async () 
   await window.close();
 });
 
+test('sales name their files also when the site has renamed one half of the links, and without rows the reading fails', async () => {
+  const window = await openWindow();
+  const { getAgency } = await import('../../agencies/agencies.ts');
+  const { getEarnings } = await import('./earnings.ts');
+  const routes = site.hosts.main!;
+  const showSales = routes['/account/earnings-images']!;
+  const readChanged = (name: string) => {
+    routes['/account/earnings-images'] = async request => {
+      const { body, ...answer } = await showSales(request);
+      return { ...answer, body: String(body).replaceAll(name, `new-${name}`) };
+    };
+    return getEarnings(window, getAgency('dreamstime'), {}, { clock: createTestClock() });
+  };
+  site.isGenerous = true;
+  for (const name of ['earnings-stats', 'imageid']) {
+    const { transactions } = await readChanged(name);
+    assert.ok(transactions.length > 0 && transactions.every(({ sourceAssetId }) => sourceAssetId), name);
+  }
+  await assert.rejects(readChanged('account-list__item'), /sales list: expected page structure not found/);
+  site.isGenerous = false;
+  routes['/account/earnings-images'] = showSales;
+  await window.close();
+});
+
 test('a file whose name the site did not tell has its keywords at once, and its name after the next refresh', async () => {
   const countLacking = () => ['original_filename', 'keywords']
     .map(column => read(`SELECT COUNT(*) FROM assets WHERE COALESCE(${column}, '[]') = '[]'`));

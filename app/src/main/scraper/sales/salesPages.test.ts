@@ -287,6 +287,7 @@ test('pages that are empty before the end, or repeat the first one, are no end o
   assert.deepEqual([lacking, keys.length], [['2026-02', '2026-03'], 30]);
   const { isShown, lacking: behindFirst } = await read({ site, readPage: () => list.readPage(1) });
   assert.deepEqual([isShown, [...new Set(behindFirst)]], [false, ['2026-03']]);
+  await assert.rejects(read({ site, readPage: async () => ({ sales: [], pages: 3 }) }), /sales list: expected page structure not found/);
 });
 
 const isWithinDays = (days: number): boolean => Date.now() < START + days * DAY_MS;

@@ -6,7 +6,7 @@ import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../..
 import { createAsking } from '../asking.ts';
 import { findPage } from '../pages/pageLoading.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
-import type { AgencySite } from '../pages/site.ts';
+import { type AgencySite, createStructureError } from '../pages/site.ts';
 import { isMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from './answers.ts';
@@ -166,6 +166,8 @@ async function readList(
       // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
       if (isEmpty && !isSecondLook && !(isEnd && initialImportComplete)) continue;
       if (isEnd) return 'end';
+      // A list with further pages can't be empty: the site has changed.
+      if (number === 1) throw createStructureError(site, 'sales list');
       return areEqual(page.sales) ? page : 'missing';
     }
     return 'end';
@@ -185,7 +187,7 @@ async function readList(
 
   /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones, or has none. */
   async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
-    if (pageCount < MOST_PAGES) return number > pageCount || (number === 1 && sales.length === 0);
+    if (pageCount < MOST_PAGES) return number > pageCount || (pageCount === 1 && sales.length === 0);
     const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), () => true);
     // An empty list need not have a second page.
     return further === null ? number === 1 : isShownAgain(sales, further.sales);
