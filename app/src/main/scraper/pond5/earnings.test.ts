@@ -24,9 +24,9 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
 /** What is stored: sales of these years. */
 const hasSalesOf = (...years: string[]) => ({ startDate }: DateRange): boolean => years.includes(startDate.slice(0, 4));
 
-/** Statements by their path: "2026/0" is a year, "2026/03" a month; null never comes, and "" is an empty file. Others get `status`. */
+/** Statements by their path: "2026/0" is a year, "2026/03" a month; null never comes, and a text is a whole file. Others get `status`. */
 async function read(
-  statements: Record<string, string[] | '' | null>, syncState: Partial<EarningsSyncState> = {},
+  statements: Record<string, string[] | string | null>, syncState: Partial<EarningsSyncState> = {},
   { years = ['2025', '2026'], status = 200, ...options }: EarningsReadOptions & { years?: string[]; status?: number } = {},
 ) {
   const asked: string[] = [];
@@ -35,7 +35,7 @@ async function read(
     asked.push(period!);
     const rows = statements[period!];
     if (rows === null) throw new DOMException('', 'TimeoutError');
-    if (rows === '') return { body: '' };
+    if (typeof rows === 'string') return { body: rows };
     return rows ? { body: [HEADER, ...rows].join('\r\n') } : { status, body: '<!doctype html>' };
   });
   await page.load(`${site.origin}/my-financials`);
@@ -101,6 +101,17 @@ for (const [what, statements, options, failure] of [
     const found = await read(statements as Record<string, ''>, {}, { years: ['2026'], accountSummary: ACCOUNT, ...options });
     if (failure) assert.match(found.failure!, failure);
     else assert.deepEqual([found.lacking, found.failure], [[], null]);
+  });
+}
+
+for (const header of [HEADER.replace('your_payout', 'your_payout_gross'), HEADER.toUpperCase(), HEADER.replaceAll(',', ';')]) {
+  test(`statements with the columns ${header} cost old years alone, but are a changed site this year`, async () => {
+    const changed = [header, ...SALE].join('\n');
+    const { answers, lacking, failure } = await read({ '2025/0': changed, '2026/0': SALE });
+    assert.deepEqual([answers[0]!.sales.length, lacking, failure], [1, ['2025'], null]);
+    assert.match((await read({ '2025/0': '', '2026/0': changed })).failure!, /other columns/);
+    const { doubtful, ...unsold } = await read({ '2025/0': header, '2026/0': SALE });
+    assert.deepEqual([unsold.lacking, doubtful, unsold.failure], [[], ['2025'], null]);
   });
 }
 
@@ -216,8 +227,8 @@ test('a booking is a file on a receipt at one moment, also a deleted one: its la
 });
 
 for (const text of [
-  '<html>', 'receipt_id,created', 'old_receipt_id,created,your_payout\n1,2026-01-01,$1', '',
+  '<html>', 'receipt_id,created', 'Sorry, nothing was created, sold or paid.\nPlease, try later, or ask us.', '',
   'receipt_id,created,your_payout\n1,2026-01-01,"$1',
 ]) {
-  test(`"${text}" is no statement`, () => assert.throws(() => readStatement(text), /not a financial CSV/));
+  test(`"${text}" is no statement`, () => assert.throws(() => readStatement(text, true), /not a financial CSV/));
 }

@@ -24,6 +24,8 @@ const PAGE_TIMEOUT_MS = 20_000;
 
 /** The columns that make it a statement. */
 const COLUMNS = ['receipt_id', 'created', 'your_payout'];
+/** A first line with one of these names is a statement's, whatever the others are. "created" can stand in any excuse. */
+const OWN_COLUMN = /^[^<]*(?:receipt_id|your_payout)/i;
 
 /** A row with the texts of its columns. */
 export type StatementRow = Record<string, string>;
@@ -63,7 +65,10 @@ export function findYears(choices: readonly string[], nextYear: number): string[
 export function buildSales(rows: readonly StatementRow[], period: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
   const sales = new Map<string, RawEarningsTransaction>();
   const lacking: LackingSales[] = [];
-  for (const row of rows) {
+  const hasColumns = (row: StatementRow): boolean => COLUMNS.every(column => column in row);
+  const other = rows.find(row => !hasColumns(row));
+  if (other) lacking.push({ what: period, reason: `a statement has other columns: ${Object.keys(other).join(', ')}` });
+  for (const row of rows.filter(hasColumns)) {
     const { created = '', your_payout: payout = '' } = row;
     const [receipt, item] = [row.receipt_id, row.item_id].map(text => text?.trim() ?? '') as [string, string];
     // A line without a receipt and an item is a sum, or only ends the file.
@@ -110,24 +115,33 @@ export function fetchMonth(scrapeWindow: ScrapePage, month: string, clock: Clock
   return request(scrapeWindow, month, clock, hasSales ? readStatement : readFile);
 }
 
-function request<Rows>(scrapeWindow: ScrapePage, period: string, clock: Clock, read: (text: string) => Rows): Promise<Rows> {
+function request<Rows>(
+  scrapeWindow: ScrapePage, period: string, clock: Clock, read: (text: string, isOld: boolean) => Rows,
+): Promise<Rows> {
+  const isOld = period < String(new Date(clock.now()).getFullYear());
   return requestText(scrapeWindow, site, {
     step: `statement of ${period.replace(/-00?$/, '')}`,
     path: STATEMENTS_PATH + period.replace('-', '/'),
     retryDelayMs: 750,
     repeatsAlways: true,
     clock,
-  }, read);
+  }, text => read(text, isOld));
 }
 
-function readFile(text: string): StatementRow[] | null {
-  return text.trim() === '' ? null : readStatement(text);
+function readFile(text: string, isOld: boolean): StatementRow[] | null {
+  return text.trim() === '' ? null : readStatement(text, isOld);
 }
 
-/** Without one of its columns, or without its end, a statement could pass for one with fewer sales. */
-export function readStatement(text: string): StatementRow[] {
+/**
+ * Without one of its columns, or without its end, a statement could pass for one with fewer sales. An old one can have other columns:
+ * then `buildSales` tells that it is lacking. When this year's has them, the site has changed.
+ */
+export function readStatement(text: string, isOld: boolean): StatementRow[] {
   const { columns, rows, isCut } = parseCsv(text);
-  if (!isCut && COLUMNS.every(column => columns.includes(column))) return rows;
+  const hasColumns = COLUMNS.every(column => columns.includes(column));
+  const hasOthers = !hasColumns && rows.length > 0 && OWN_COLUMN.test(columns.join());
+  if (hasOthers && !isOld) throw new SiteError(`Pond5 statement has other columns: ${columns.join(', ')}`, { outlook: 'lasting' });
+  if (!isCut && (hasColumns || hasOthers)) return rows;
   throw new SiteError('Pond5 response was not a financial CSV.');
 }
 
