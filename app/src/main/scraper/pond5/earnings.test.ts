@@ -83,6 +83,7 @@ test('a month that has just begun has no statement', async () => {
 
 const SALE = [createRow('2024-01-05', '7', '1')];
 const ACCOUNT = { lifetimeDownloads: '7' } as AccountSummary;
+const NEW_ACCOUNT = { lifetimeDownloads: '-', availableEarnings: '€0.00' } as AccountSummary;
 for (const status of [200, 404, 500]) {
   test(`years without sales that answer with status ${status} are asked for once more`, async () => {
     const years = ['2023', '2024', '2025', '2026'];
@@ -95,6 +96,8 @@ for (const [what, statements, options, failure] of [
   ['all files are empty', { '2026/0': '', '2026/01': '', '2026/02': '', '2026/03': '' }, {}, null],
   ['all years are refused', {}, {}, /statement of 2026-01/],
   ['all years are refused to who has never sold anything', {}, { accountSummary: { lifetimeDownloads: '0' } as AccountSummary }, null],
+  ['all years are refused to who has no balance, and no figures', {}, { accountSummary: NEW_ACCOUNT }, null],
+  ['all years are refused to who has a balance', {}, { accountSummary: { ...NEW_ACCOUNT, availableEarnings: '€0.10' } }, /2026-01/],
   ['a year with stored sales is refused', { '2026/0': '' }, { hasStoredSales: hasSalesOf('2026') }, /statement of 2026/],
 ] as const) {
   test(`when ${what}, a read ${failure ? 'fails' : 'ends well'}`, async () => {

@@ -1,7 +1,7 @@
 import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, DAY_MS, findMonth, toMonthKey } from '../../../shared/calendar.ts';
-import { readCount } from '../../common/amounts.ts';
+import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
@@ -93,7 +93,9 @@ export const getEarnings = createEarningsReader(async (
         for (const what of refused) await reading.handOver({ read: getDays(what), sales: [], lacking: [{ what }], isRefused: true });
         return;
       }
-      if (refused.length === months.length) throw asking.getFailure()!;
+      // Where nothing tells of a sale, and the balance is zero, the site need not have a single statement.
+      const hasNothing = !hasSold && readAmount(String(accountSummary?.availableEarnings), 'last') === 0;
+      if (refused.length === months.length && !hasNothing) throw asking.getFailure()!;
       return { read, sales: [], lacking: [], ...(!only && { doubtful: listPeriods(read) }) };
     });
   }
