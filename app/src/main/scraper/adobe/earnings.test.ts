@@ -88,6 +88,21 @@ test('a range is read again when a sale was taken off the list meanwhile, also w
   }
 });
 
+test('a first import from a site that counts one more than it lists lacks nothing when sales come in meanwhile', async () => {
+  const sales = [4, 3, 2, 1].map(day => createSale(day, `2026-03-0${day}T12:00:00Z`));
+  const onLoad = ({ page }: { page: number }): void => {
+    if (page === 2) sales.unshift(createSale(sales.length + 1, '2026-03-05T08:00:00Z'));
+  };
+  assert.deepEqual((await read({ sales, extra: 1, pageSize: 2, onLoad }, { earliestAssetCreationDate: '2026-01-01' })).lacking, []);
+});
+
+test('two readings that each miss another sale are no site that counts too many', async () => {
+  const sales = [8, 7, 6, 5, 4, 3, 2, 1].map(id => createSale(id, `2026-03-0${Math.ceil(id / 2)}T12:00:00Z`));
+  let left = 2;
+  const onLoad = ({ page }: { page: number }): void => { if (page === 2 && (left -= 1) >= 0) sales.shift(); };
+  assert.deepEqual((await read({ sales, pageSize: 3, onLoad })).transactions, sales);
+});
+
 test('what a site counts but never lists is told, and costs an old year nothing when it is little', async () => {
   for (const [count, extra, isLacking] of [[3, 2, false], [4000, 8, false], [6, 5, true], [3, -1, false], [1, -1, false]] as const) {
     const sales = Array.from({ length: count }, (_, id) => createSale(id, '2026-03-02T12:00:00Z'));

@@ -38,7 +38,7 @@ interface ShownRange extends Pick<EarningsRange, 'transactions' | 'isBlank'> {
  * Reads a range until it fits together: it has as many different sales as the site counts. Otherwise one was taken off the list
  * meanwhile, or sales of one moment stand in another order whenever a page is loaded: then one is on two pages and another one on
  * none, until a further reading shows it. But the site can also count sales that it never lists, and equal ones can stand on two
- * pages: then a second reading is the same.
+ * pages: then a second reading shows the same, or only new ones beside them.
  */
 export async function loadCompleteEarningsRange(
   scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
@@ -47,13 +47,15 @@ export async function loadCompleteEarningsRange(
   let lastOrder = '';
   for (let attempt = 1; ; attempt += 1) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
-    const { expected, order } = found;
-    // As long as sales only change places, there are as many rows.
-    const isFull = found.transactions.length === expected;
-    if (isFull) readings.push(found);
-    const whole = isFull ? [[found], readings].map(listDifferent).find(({ length }) => length === expected) : undefined;
+    const { expected, order, transactions: { length: listed } } = found;
+    readings.push(found);
+    // As long as sales only change places or come in, as many are missing each time.
+    const alike = readings.filter(reading => reading.expected - reading.transactions.length === expected - listed);
+    // A single reading can't tell whether these are ever listed.
+    const whole = [[found], alike].filter(({ length }) => listed === expected || length > 1)
+      .map(listDifferent).find(({ length }) => length === listed);
     const isSettled = whole !== undefined || order === lastOrder;
-    const transactions = whole ?? (isFull ? combineReadings(readings) : found.transactions);
+    const transactions = whole ?? combineReadings(alike);
     const { length: retrieved } = transactions;
     const unlisted = Math.max(0, expected - retrieved);
     const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
