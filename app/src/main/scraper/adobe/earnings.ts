@@ -67,6 +67,11 @@ export const getEarnings = createEarningsReader(async (
       }
       const periods = what ? [what] : listPeriods(widen(asked, 1, today));
       const { sales, lacking } = buildSales(transactions, periods);
+      // A single row can be odd. But when none of the newest can be read, or names its file, the site writes them otherwise now.
+      if (hasNewest && transactions.length > 1 && sales.every(({ id }) => id === undefined)) {
+        const { what, reason } = lacking[0] ?? { what: periods[0], reason: 'no row has an id' };
+        throw new SiteError(`Adobe Stock sales of ${what}: ${reason}`, { outlook: 'lasting' });
+      }
       if (verdict === 'lacking') lacking.push(...periods.map(period => ({ what: period, reason })));
       hasSold ||= sales.some(({ saleDate }) => isWithin(normalizeDateOnly(saleDate)!, days));
       const read = { ...asked, startDate: firstDay };

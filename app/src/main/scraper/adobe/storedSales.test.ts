@@ -143,6 +143,28 @@ test('a row that cannot be read leaves its sale as it was, and takes no part in 
   assert.deepEqual(underOtherNames.stored, Array(4).fill(['03-02 4']));
 });
 
+for (const name of ['id', 'saleDate', 'commissionAmount', 'currencyCode']) {
+  test(`each update fails while the site calls the ${name} of its sales otherwise, and the next one has them all`, async () => {
+    const changed = sales.map(({ [name]: value, ...sale }) => ({ ...sale, [`new ${name}`]: value }));
+    for (const before of [[{ sales: sales.slice(2) }], []]) {
+      const { stored, problems } = await live([...before, ...Array(5).fill({ sales: changed }), { sales }]);
+      assert.deepEqual(stored, [...Array(before.length + 5).fill(before.length > 0 ? ALL.slice(0, 3) : []), ALL]);
+      assert.deepEqual(problems.map(Boolean), [...before.map(() => false), ...Array(5).fill(true), false]);
+    }
+  });
+}
+
+test('an account’s only sale counts also without a file, and so do all of an old year', async () => {
+  const [only, ...old] = ['2026-03-02', '2024-11-10', '2024-10-10'].map(day => {
+    const { id: _, ...sale } = createSale(1, `${day}T12:00:00Z`);
+    return sale;
+  });
+  for (const all of [[only!], [...sales, ...old]]) {
+    const { stored, problems } = await live(Array(3).fill({ sales: all }));
+    assert.deepEqual([stored.map(rows => rows.length), problems], [Array(3).fill(all.length), Array(3).fill(null)]);
+  }
+});
+
 test('days that were lacking come with the next update, and with them all sales of a file on New Year’s Day', async () => {
   const newYear = ['2026-01-01T20:00:00Z', '2026-01-01T04:00:00Z', '2025-06-01T12:00:00Z', '2025-01-31T12:00:00Z']
     .map(time => createSale(1, time));
