@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
+import { createTestPage as createPage } from '../pages/testPage.ts';
 import { buildOtherPayments, loadOtherPaymentsRange, normalizePaymentType } from './otherPayments.ts';
 import { createTestPage } from './testPage.ts';
 
@@ -53,4 +54,18 @@ test('rows count when they have stopped changing, and no rows or blank ones only
   assert.deepEqual(await readTable(() => 0), [0, 5]);
   assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
+});
+
+test('a table without its rows, or whose payments all lack a cell, has changed, but a single payment can lack one', async () => {
+  const parts = ['table-row', 'table-row-date', 'transaction-type', 'table-row-amount'];
+  for (const [shown, isRead] of [
+    [[0, 0, 0, 0], true], [[0, 0, 1, 0], true], [[1, 1, 0, 0], true], [[2, 1, 1, 1], true],
+    [[0, 2, 2, 2], false], [[2, 2, 0, 2], false], [[2, 2, 2, 0], false],
+  ] as const) {
+    const find = (selector: string) => Array(shown[parts.findIndex(part => selector.includes(`-${part}"`))]).fill({ querySelector: () => null });
+    const document = { documentElement: { lang: 'en' }, querySelectorAll: find, querySelector: (selector: string) => find(selector)[0] };
+    const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
+    const reading = loadOtherPaymentsRange(createPage(() => ({ document })), range, createTestClock(0));
+    assert.equal(await reading.then(() => true, () => false), isRead, String(shown));
+  }
 });

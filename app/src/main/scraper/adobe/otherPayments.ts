@@ -17,7 +17,7 @@ const FILLED_SETTLED_MS = 500;
 const BLANK_SETTLED_MS = 5000;
 const TABLE_TIMEOUT_MS = 30_000;
 
-type PaymentTable = ReturnType<typeof readTable>;
+type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 
 /** The payments that belong to no item, as transactions. */
 export async function loadOtherPaymentsRange(
@@ -26,7 +26,7 @@ export async function loadOtherPaymentsRange(
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
-    find: createSettledLook(
+    find: createSettledLook<PaymentTable>(
       () => lookInPage(scrapeWindow, readTable),
       ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? FILLED_SETTLED_MS : BLANK_SETTLED_MS),
       clock,
@@ -39,12 +39,17 @@ export async function loadOtherPaymentsRange(
   return buildOtherPayments(table, endDate);
 }
 
-/** Runs in the page. */
+/** Runs in the page. Null when there are cells without rows, or rows without some cells: they are still to come, or the page has changed. */
 function readTable(page: PageTools) {
-  const read = (row: Element, name: string): string => page.text(`[data-t="insights-other-payments-${name}"]`, row) ?? '';
+  const select = (name: string): string => `[data-t="insights-other-payments-${name}"]`;
+  const read = (row: Element, name: string): string => page.text(select(name), row) ?? '';
+  const rows = document.querySelectorAll(select('table-row'));
+  const hasCells = ['table-row-date', 'transaction-type', 'table-row-amount'].every(name => document.querySelector(select(name)));
+  // A single payment can lack a cell, as while it is still to come.
+  if (rows.length !== 1 && hasCells !== rows.length > 0) return null;
   return {
     language: document.documentElement.lang || navigator.language,
-    rows: Array.from(document.querySelectorAll('[data-t="insights-other-payments-table-row"]'), row => ({
+    rows: Array.from(rows, row => ({
       dateText: read(row, 'table-row-date'),
       paymentType: read(row, 'transaction-type'),
       amountText: read(row, 'table-row-amount'),
