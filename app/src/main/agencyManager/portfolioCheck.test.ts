@@ -10,7 +10,7 @@ import { setRunState } from '../database/assetDb/runState.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { RawAssetRecord } from '../database/records.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
-import type { ItemList, ItemRow } from '../scraper/items/itemScan.ts';
+import { type ItemList, type ItemRow, wholeItems } from '../scraper/items/itemScan.ts';
 import { checkPortfolio } from './portfolioCheck.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
@@ -100,6 +100,13 @@ test('a check finds what is gone, what no scan has met and what has changed, and
 
   await check(createItems(10));
   assert.deepEqual(readGone(), ['7'], 'the next one is a month away');
+});
+
+test('what a list calls otherwise than before stays stored, and what it shows as blank does not', async () => {
+  store(createItems(3));
+  const shown = createItems(3).map(({ views, ...item }) => ({ ...item, keywords: [], seen: views }));
+  await checkLists([{ ...createList(shown), ...wholeItems }], 3);
+  assert.deepEqual(readRecord('1'), { id: '1', title: 'Title 1', views: 1, keywords: [], seen: 1 });
 });
 
 for (const [what, stored, shown, total] of [

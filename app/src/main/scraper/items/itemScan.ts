@@ -69,7 +69,8 @@ export interface WholeRow extends ItemRow {
 /** What all lists of `WholeRow`s have in common. */
 export const wholeItems = {
   groupSize: 100,
-  update: (_stored: RawAssetRecord | null, { item }: WholeRow) => item,
+  /** What the list no longer tells stays: the site can call it otherwise now. What has become blank, it still tells. */
+  update: (stored: RawAssetRecord | null, { item }: WholeRow): RawAssetRecord => ({ ...stored, ...item }),
 };
 
 /** So many items are saved at once, or a few more. */
