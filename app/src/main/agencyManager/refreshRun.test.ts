@@ -379,6 +379,32 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 
+for (const [who, shownOn, toldOn, lifetimeDownloads, hasOthers] of [
+  ['who has never sold anything, but has a balance, hears nothing', [], [], '0'],
+  ['a new user with a balance is told where the agency counts no sales', [], [3, 10, 17], null],
+  ['a new user is told, as the agency counts sales', [], [3, 10, 17], '204'],
+  ['who has sold before is told', [1], [4, 11, 18], null],
+  ['nobody is told before the third day', [1, 4, 5, 8, 11, 14, 17, 20, 23], [], '204'],
+  ['a seller whose latest sale was taken off the list hears nothing', [1], [], null, true],
+] as [string, number[], number[], string | null, boolean?][]) {
+  test(`when a site shows no sales, ${who}`, async () => {
+    connect('adobe');
+    const told: number[] = [];
+    for (let day = 1; day <= 25; day += 1) {
+      const answer = { read: { startDate: '2026-02-20', endDate: '2026-03-31' }, lacking: [], hasOthers };
+      const reader = createSalesReader(async (_window, _agency, _state, { onAnswer } = {}) => {
+        await onAnswer!({ ...answer, sales: shownOn.includes(day) ? [{ ...sale, saleDate: '2026-02-25' }] : [] });
+        return { transactions: [], initialImportComplete: true };
+      });
+      const getAccountSummary = async () => ({ lifetimeDownloads, availableEarnings: '$12.50' });
+      const { message } = await refresh('adobe', { ...reader, getAccountSummary }, { clock: createClock(day) });
+      if (message) told.push(day);
+      if (message) assert.match(message, /^The last updates could not find your latest sales at Adobe Stock\. /);
+    }
+    assert.deepEqual(told, toldOn);
+  });
+}
+
 test('when the agency counts more than it has shown, it is asked once more a week later: nothing goes, is told or passes for news', async () => {
   connect('adobe');
   const [first, latest, ...keptBack] = ['2024-05-01', '2026-03-01', ...Array.from({ length: 8 }, (_, index) => `2024-06-0${index + 1}`)]

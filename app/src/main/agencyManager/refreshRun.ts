@@ -23,7 +23,7 @@ import { scanOnlineItems } from './onlineScan.ts';
 import { checkPortfolio, isCheckDue } from './portfolioCheck.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
-import { checkSales, splitLooksBack } from './salesCheck.ts';
+import { checkSales, noteSilence, splitLooksBack } from './salesCheck.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
 import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
@@ -157,6 +157,7 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
   const booking = await bookSales(run, store, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(store, sales, clock);
+  await noteSilence(run, store, sales, accountSummary);
   await tolerate(run, 'file-details', () => askForDetails(run), true);
   await tolerate(run, 'portfolio-check', () => checkPortfolio(run), true);
   // The files have just been counted anew.

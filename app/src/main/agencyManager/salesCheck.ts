@@ -8,15 +8,17 @@ import { readCount } from '../common/amounts.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
 import { getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
 import { parseJson, toText, valueToTimestamp } from '../database/assetDb/helpers.ts';
+import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { takeInSlices } from '../database/assetDb/slices.ts';
 import { IS_DOWNLOAD } from '../database/saleKinds.ts';
-import type { AccountSummary, DateRange } from '../database/records.ts';
+import type { AccountSummary, DateRange, Lacking } from '../database/records.ts';
 import { countDaysBetween, MOST_LOOKS_BACK, noteLacking } from '../scraper/lacking.ts';
 import { getDays } from '../scraper/sales/answers.ts';
-import { findUnreadMonths, findUnreadYears } from '../scraper/sales/stretches.ts';
+import { findUnreadMonths, findUnreadYears, getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
+import type { SalesRead } from './salesRead.ts';
 
 /**
  * Most agencies tell how many downloads there ever were. On an odd day, a site can leave out older sales without a word, which
@@ -70,12 +72,38 @@ export async function checkSales(
   const isAskedAgain = last?.missingShare === null && !store.getNotes().some(({ kind }) => kind === 'lookBack');
   if (last && !isAskedAgain && countDaysBetween(last.day, today) < DAYS_BETWEEN) return;
   if (!(await store.getSyncState()).initialImportComplete) return;
-  const counts = COUNTED_BY_FILE.includes(id) ? await countByFile(db, id, today) : await countOfAccount(db, id, today, accountSummary);
+  const counts = await countDownloads(db, id, today, accountSummary);
   if (!counts) return;
   const missingShare = compareCounts(counts, last ? last.missingShare : 0);
   info(`[${id}] ${name} counts ${counts.counted} downloads; ${counts.stored} are stored.`);
   if (missingShare === null) noteLooksBack(store, await listHistory(db, id, today), today);
   setRunState(db, id, KEY, JSON.stringify({ day: today, missingShare } satisfies SalesCheck));
+}
+
+/**
+ * A site that has changed can seem to have no sales. So it is noted when an update has met none, though there are some. To be called
+ * when the sales count as read.
+ */
+export async function noteSilence(
+  { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore, { hasShownList, isFirstImport }: SalesRead,
+  accountSummary: AccountSummary,
+): Promise<void> {
+  const db = getDatabase();
+  const notes = getLackingNotes(db, id, ['silence']);
+  const silence: Lacking[] = !hasShownList && await hasSold() ? [{ kind: 'silence', what: '' }] : [];
+  replaceLackingNotes(db, id, notes, noteLacking(notes, () => hasShownList, silence, today));
+
+  async function hasSold(): Promise<boolean> {
+    const syncState = await store.getSyncState();
+    if (syncState.latestSaleDate) {
+      // Each update reads the days of the latest ones again, but not a first import that goes on. The first day may be shown in part.
+      const startDate = getReadStart(syncState)!;
+      const stored = isFirstImport ? [] : await store.find({ startDate, endDate: today }, []);
+      return stored.some(({ list, place }) => list === 'sales' && place !== null && place > startDate);
+    }
+    const counts = await countDownloads(db, id, today, accountSummary);
+    return counts ? counts.counted > 0 : /[1-9]/.test(toText(accountSummary.availableEarnings));
+  }
 }
 
 /** The share that is missing; null when it is so much more than the known one that the site is to be asked once more. */
@@ -87,9 +115,10 @@ export function compareCounts({ counted, stored }: DownloadCounts, knownShare: n
   return more > MOST_MISSING && more > counted * MOST_MISSING_SHARE ? null : Math.min(share, knownShare);
 }
 
-async function countOfAccount(
+async function countDownloads(
   db: Database, agencyId: AgencyId, today: string, { lifetimeDownloads }: AccountSummary,
 ): Promise<DownloadCounts | null> {
+  if (COUNTED_BY_FILE.includes(agencyId)) return countByFile(db, agencyId, today);
   const counted = readCount(toText(lifetimeDownloads));
   return counted === null ? null : { counted, stored: await countStored(db, agencyId, today) };
 }

@@ -32,6 +32,8 @@ export interface SalesRead {
   /** What this read has found is no news: nobody has looked for it before, or the site had not shown it. */
   isHistory: boolean;
   hasShownSales: boolean;
+  /** Payments and adjustments have lists of their own, which say nothing of the one of sales. */
+  hasShownList: boolean;
   /** From this time on, the next read has to look for sales: an ISO 8601 time. Null when the site has lost even the known ones. */
   readUntil: string | null;
   /** What the site has answered, or refused to. */
@@ -74,7 +76,6 @@ export async function readSales(
   /** The site is not out of order. */
   let hasShownAny = false;
   let hasShownSales = false;
-  /** Payments and adjustments have lists of their own, which say nothing of the one of sales. */
   let hasShownList = false;
   const options: EarningsReadOptions = {
     ...createLookups(agency.id, store, today),
@@ -93,16 +94,16 @@ export async function readSales(
   // A reader of statements has asked for a known one, which shows that the site is well.
   const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
-  return { earnings, isFirstImport, isHistory, hasShownSales, readUntil, answered };
+  return { earnings, isFirstImport, isHistory, hasShownSales, hasShownList, readUntil, answered };
 
   /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */
   async function takeAnswer(answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
-    const { read, lists, edges, sales, lacking, isRefused = false } = answer;
+    const { read, lists, edges, sales, lacking, isRefused = false, hasOthers = false } = answer;
     const notesBefore = store.getNotes();
     const hasSales = showsSales(answer);
     hasShownAny ||= !isRefused;
     hasShownSales ||= hasSales;
-    hasShownList ||= hasSales && (!lists || lists.includes('sales'));
+    hasShownList ||= (hasSales || hasOthers) && (!lists || lists.includes('sales'));
     const hasChanged = isUnreadable(answer, notesBefore, today);
     const shown = await describeSales(sales, store);
     const days = [...new Set(shown.map(({ place }) => place))].filter(day => day !== null);

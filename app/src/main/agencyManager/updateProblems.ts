@@ -49,7 +49,7 @@ export function describeProblems(
   { agency: { id, name: agency }, today, refusals }: Pick<RefreshRun, 'agency' | 'today' | 'refusals'>,
   { booking: { withoutRate, reason }, failures }: Problems,
 ): Pick<ScrapeSuccess, 'partial' | 'message' | 'error'> {
-  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'details', 'batch', 'list']);
+  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'silence', 'details', 'batch', 'list']);
   // An update can go on past midnight.
   const told = notes.filter(note => note.askedOn >= today && isTold(note, note.askedOn));
   const months = told.filter(({ kind }) => SALES_NOTES.includes(kind)).map(({ what }) => what);
@@ -61,7 +61,9 @@ export function describeProblems(
     isNews && t('scraper.detailsUnread', { agency, count: fileCount.toLocaleString(getLanguage()) }),
   ].filter(Boolean);
   const isPortfolioUnread = failures.length > 0 || told.some(({ kind }) => kind === 'batch' || kind === 'list');
-  const message = [
+  // The other texts say that the sales were updated.
+  const isSilent = told.some(({ kind }) => kind === 'silence');
+  const message = isSilent ? t('scraper.noSales', { agency }) : [
     ...unread,
     unread.length > 0 && t('scraper.readAgain'),
     withoutRate > 0 && t('scraper.ratesMissing', { agency, count: withoutRate }),
@@ -69,7 +71,7 @@ export function describeProblems(
   ].filter(Boolean).join(' ');
   if (message === '') return {};
   // What is missing in the earnings comes before what is missing elsewhere.
-  const areSalesMissing = months.length > 0 || withoutRate > 0;
+  const areSalesMissing = isSilent || months.length > 0 || withoutRate > 0;
   const ofSales: RefreshError = { name: 'Error', message, stage: 'earnings', found: reason };
   const [error = { name: 'Error', message }] = [...(areSalesMissing ? [ofSales] : []), ...failures, ...refusals];
   return { partial: true, message, error };

@@ -20,9 +20,11 @@ export function isUrgent({ isDoubtful, tries, askedOn }: LackingNote, today: str
   return !isDoubtful && (tries < TOLD_DAYS || (tries === TOLD_DAYS && askedOn === today));
 }
 
-/** Whether the user is told. Who has never sold anything need not hear that the site shows no sales. */
+/** Whether the user is told. That a site shows no sales can pass within days, and need not be a mistake. */
 export function isTold(note: LackingNote, today: string): boolean {
-  return isUrgent(note, today) && note.askedOn === today && note.kind !== 'history';
+  const { kind, tries, askedOn } = note;
+  if (askedOn !== today || kind === 'history') return false;
+  return kind === 'silence' ? tries >= TOLD_DAYS && tries < 2 * TOLD_DAYS : isUrgent(note, today);
 }
 
 export function isDue(note: LackingNote, today: string): boolean {
