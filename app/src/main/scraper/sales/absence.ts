@@ -16,18 +16,21 @@ interface Absence {
   looksBack: boolean;
 }
 
-export type Fate = 'renamed' | 'replaced' | 'missing' | 'hidden' | 'unproven' | 'dropped' | 'kept';
-
 /**
  * What becomes of a stored sale that an answer doesn't show:
  * - `renamed`: the site shows it under another name.
  * - `replaced`: another has its place.
  * - `missing`: it should be there. It goes when it stays away.
+ * - `gone`: it has stayed away.
  * - `hidden`: another may have its place, or it stands in the part that isn't shown.
+ * - `unlisted`: it should be there, but can be one of those that the site counts and doesn't list.
  * - `unproven`: it should be there, but who looks back can't tell that it is missing.
  * - `dropped`: the site no longer tells of it. It stays, and is not missing after all.
  * - `kept`: the answer says nothing of it.
  */
+export type Fate = 'renamed' | 'replaced' | 'missing' | 'gone' | 'hidden' | 'unlisted' | 'unproven' | 'dropped' | 'kept';
+
+/** Whether what is `missing` has gone, only the other sales tell. */
 export function judgeAbsence(
   sale: Pick<StoredSale, 'file' | 'identity' | 'isOutOfOrder' | 'missingSince'>,
   { view, successor, hasNewSales, isOffered, looksBack }: Absence,

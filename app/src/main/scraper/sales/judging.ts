@@ -1,7 +1,7 @@
 import { groupBy } from '../../common/groupBy.ts';
 import type { LackingNote, Sale, StoredSale, Verdict } from '../../database/records.ts';
 import { countDaysBetween, DAYS_OF_LOOKS_BACK, wasLackingBefore } from '../lacking.ts';
-import { isSame, judgeAbsence, type View } from './absence.ts';
+import { type Fate, isSame, judgeAbsence, type View } from './absence.ts';
 import { getDays, getWholeDays, isWithin, type SalesAnswer } from './answers.ts';
 
 /**
@@ -15,7 +15,6 @@ const DAYS_OF_DOUBT = 7;
 const MOST_GONE = 1 / 3;
 /** When most of so many rows can't be read, the site writes them otherwise. */
 const FEWEST_ROWS = 10;
-const REPLACED = 'another has its place';
 
 type StatementCounts = Map<string | undefined, number>;
 
@@ -46,44 +45,38 @@ export function judgeAnswer(
       view: getView(sale.place), successor: successors.get(sale), hasNewSales: newPlaces.has(sale.place),
       isOffered: isOffered(sale), looksBack,
     });
-    if (fate === 'renamed') verdict.gone.set(sale.key, REPLACED);
-    else if (fate === 'replaced') letGo(sale, REPLACED);
-    else if (fate === 'missing') missing.push(sale);
-    // Later answers leave its day out: it is asked for by itself.
-    else if (fate === 'hidden') verdict.missing.set(sale.key, today);
-    else if (fate === 'dropped') verdict.missing.set(sale.key, null);
-    else if (fate === 'unproven') verdict.isPartial = true;
+    if (fate === 'missing') missing.push(sale);
+    else settle(sale, fate);
   }
-
   // The site counts as many more than it lists: they can be any of the missing ones.
   for (const sale of missing.splice(0, answer.unlisted ?? 0)) {
-    verdict.missing.set(sale.key, null);
     // What it hasn't listed for weeks, it may only count from now on.
-    if (countDaysBetween(sale.lastSeenAt.slice(0, 'YYYY-MM-DD'.length), today) <= DAYS_OF_LOOKS_BACK) doubt(sale);
+    const isLongUnlisted = countDaysBetween(sale.lastSeenAt.slice(0, 'YYYY-MM-DD'.length), today) > DAYS_OF_LOOKS_BACK;
+    settle(sale, isLongUnlisted ? 'dropped' : 'unlisted');
   }
-  if (missing.length === 0) return verdict;
   const present = [...shown, ...stored.filter(({ place }) => answer.asStored?.includes(place!))];
   const countDaysUntilGone = createPatience(missing, present, answer.hasOthers);
-  for (const sale of missing) {
-    const { key, missingSince } = sale;
-    const days = countDaysUntilGone(sale);
-    const isOver = missingSince !== null && countDaysBetween(missingSince, today) >= (days ?? DAYS_OF_DOUBT);
-    if (isOver && days !== null) letGo(sale, `missing since ${missingSince}`);
-    // Else its day would be asked for by itself for ever.
-    else if (isOver) verdict.missing.set(key, null);
-    else if (!missingSince && days !== null) verdict.missing.set(key, today);
-  }
+  for (const sale of missing) settle(sale, judgeMissing(sale, countDaysUntilGone(sale), today));
   return verdict;
 
-  /** The site can also have left it out for some days. */
-  function letGo(sale: StoredSale, reason: string): void {
-    verdict.gone.set(sale.key, reason);
-    doubt(sale);
+  function settle({ key, list, place, missingSince }: StoredSale, fate: Fate): void {
+    if (fate === 'renamed' || fate === 'replaced') verdict.gone.set(key, 'another has its place');
+    if (fate === 'gone') verdict.gone.set(key, `missing since ${missingSince}`);
+    // Later answers can leave its day out: it is asked for by itself.
+    if (fate === 'missing' || fate === 'hidden') verdict.missing.set(key, today);
+    if (fate === 'dropped' || fate === 'unlisted') verdict.missing.set(key, null);
+    if (fate === 'unproven') verdict.isPartial = true;
+    // The site can also have left it out for some days.
+    if (fate === 'replaced' || fate === 'gone' || fate === 'unlisted') verdict.doubtful.push({ kind: list, what: place! });
   }
+}
 
-  function doubt({ list, place }: StoredSale): void {
-    verdict.doubtful.push({ kind: list, what: place! });
-  }
+/** `days`: how many it has to be missing until it has gone; null when nothing proves that. */
+function judgeMissing({ missingSince }: StoredSale, days: number | null, today: string): Fate {
+  if (!missingSince) return days === null ? 'kept' : 'missing';
+  if (countDaysBetween(missingSince, today) < (days ?? DAYS_OF_DOUBT)) return 'kept';
+  // Without a proof, its day would be asked for by itself for ever.
+  return days === null ? 'dropped' : 'gone';
 }
 
 /** The days or statements on which the answer shows sales that are not stored. */
