@@ -1,4 +1,3 @@
-import { groupBy } from '../../app/src/main/common/groupBy.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction, SalesList } from '../../app/src/main/database/records.ts';
 import type { EarningsReadOptions } from '../../app/src/main/scraper/readers.ts';
 import { getDays, isWithin, type LackingSales, type SalesAnswer } from '../../app/src/main/scraper/sales/answers.ts';
@@ -85,11 +84,11 @@ function splitRange({ startDate, endDate }: DateRange): DateRange[] {
 /** The site shows the sums of a month's days. Only those days are opened that differ from the stored ones. */
 async function readMonths({ site, syncState, options: { only, isSpared }, reading, span, listStored }: Task): Promise<void> {
   const months = only ? [getDays(only.what)] : findUnreadMonths(span, syncState.readStretches ?? []).reverse();
-  const stored = groupBy(listStored(), sale => String(sale.saleDate));
+  const stored = Map.groupBy(listStored(), sale => String(sale.saleDate));
   for (const [index, read] of months.entries()) {
     await reading.ask({ read, isNewest: !only && index === 0 }, async () => {
       const { rows, unlisted } = site.show(({ day }) => isWithin(day, getMonth(read.startDate)));
-      const shown = groupBy([...rows.map(row => row.sale), ...unlisted], ({ day }) => day);
+      const shown = Map.groupBy([...rows.map(row => row.sale), ...unlisted], ({ day }) => day);
       const answer = {
         read, sales: [], lacking: [], asStored: [], hasOthers: rows.length > 0,
         unlisted: unlisted.filter(({ day }) => isWithin(day, read)).length,

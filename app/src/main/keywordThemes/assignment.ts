@@ -1,4 +1,3 @@
-import { groupBy } from '../common/groupBy.ts';
 import type { Creative, Vocabulary } from './creatives.ts';
 import type { Embedder } from './embedder.ts';
 import { blend, multiply, type Vector } from './vectors.ts';
@@ -32,7 +31,7 @@ export async function createSubjects(
     vectors.push(...await embed(batch.map(members => join(members.slice(0, DESCRIPTOR_KEYWORDS), words))));
   }
   const roots = findClose(vectors);
-  return [...groupBy(roots.keys(), place => roots[place]!).values()].map(places => ({
+  return [...Map.groupBy(roots.keys(), place => roots[place]!).values()].map(places => ({
     keywords: new Set(places.flatMap(place => communities[place]!)),
     centroid: blend(places.map(place => vectors[place]!)),
   }));

@@ -1,4 +1,3 @@
-import { groupBy } from '../common/groupBy.ts';
 import type { Creative, Vocabulary } from './creatives.ts';
 
 interface Edge {
@@ -31,7 +30,7 @@ export function findCommunities(creatives: readonly Creative[], vocabulary: Voca
     frequency[other]! - frequency[one]! || compare(words[one]!, words[other]!)));
   const labels = spreadLabels(nodes, edges, words);
 
-  return [...groupBy(nodes, node => labels[node]!).values()].filter(({ length }) => length > 1);
+  return [...Map.groupBy(nodes, node => labels[node]!).values()].filter(({ length }) => length > 1);
 }
 
 /** The neighbours of each keyword that has some. */

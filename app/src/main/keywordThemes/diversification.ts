@@ -1,5 +1,4 @@
 import { type KeywordTheme, THEME_ALGORITHM_VERSION, type ThemeDiversificationResult } from '../../shared/keywordThemes.ts';
-import { groupBy } from '../common/groupBy.ts';
 import { round } from '../common/numbers.ts';
 import type { ThemeAsset } from '../figures/keywordThemes/assets.ts';
 import { shuffle } from '../common/shuffle.ts';
@@ -70,7 +69,7 @@ async function findGroups(
     const assignments = await assign(telling, subjects, vocabulary, weights, embedder);
     const members = assignments.flatMap((assignment, place): Member[] => (
       assignment ? [{ ...assignment, creative: telling[place]! }] : []));
-    return [...groupBy(members, ({ subject }) => subject).values()];
+    return [...Map.groupBy(members, ({ subject }) => subject).values()];
   } finally {
     await embedder.dispose();
   }

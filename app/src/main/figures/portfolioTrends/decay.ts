@@ -1,5 +1,4 @@
 import type { DecayGroup, DecayPoint, MediaGroup, UploadEarningsDecay } from '../../../shared/portfolioTrends.ts';
-import { groupBy } from '../../common/groupBy.ts';
 import { median } from '../../common/numbers.ts';
 import type { EarningsGroup, TrendsData } from './data.ts';
 import { toHalf } from './halfYears.ts';
@@ -51,7 +50,7 @@ export function decayAnalysis({ halves, uploads }: TrendsData, media: MediaGroup
     return { eligible: false, reasons, ...counts, halfLifeMonths: null, quarterLifeMonths: null, points: [] };
   }
 
-  const soldOf = groupBy(sold, ({ uploadMonth }) => toHalf(uploadMonth!));
+  const soldOf = Map.groupBy(sold, ({ uploadMonth }) => toHalf(uploadMonth!));
   const curves = mature
     .map(batch => drawCurve(batch, soldOf.get(batch.half) ?? [], lastMonth))
     .filter(curve => curve !== null);

@@ -1,6 +1,5 @@
 import { toMonth } from '../../../shared/calendar.ts';
 import type { MediaGroup } from '../../../shared/portfolioTrends.ts';
-import { groupBy } from '../../common/groupBy.ts';
 import { toHalf } from './halfYears.ts';
 import type { ItemFacts } from './items.ts';
 
@@ -25,9 +24,9 @@ export function countUploads(
 ): UploadCounts & { byHalf: Map<number, number[]> } {
   const dated: number[] = [];
   for (const item of portfolio) if (uploadDay[item]! >= 0) dated.push(item);
-  const ofMedia = groupBy(dated, item => traits[traitsOf[item]!]!.media!);
+  const ofMedia = Map.groupBy(dated, item => traits[traitsOf[item]!]!.media!);
   const getHalf = (item: number) => toHalf(toMonth(uploadDay[item]!));
-  const batches = Array.from(ofMedia, ([media, items]) => Array.from(groupBy(items, getHalf), ([half, uploads]) => ({
+  const batches = Array.from(ofMedia, ([media, items]) => Array.from(Map.groupBy(items, getHalf), ([half, uploads]) => ({
     media,
     half,
     firstMonth: toMonth(uploads.reduce((first, item) => Math.min(first, uploadDay[item]!), Infinity)),
@@ -39,6 +38,6 @@ export function countUploads(
     files: {
       image: countOf('image'), video: countOf('video'), aiImage: countOf('aiImage'), aiVideo: countOf('aiVideo'),
     },
-    byHalf: groupBy(dated, getHalf),
+    byHalf: Map.groupBy(dated, getHalf),
   };
 }

@@ -1,7 +1,6 @@
 import { info, warn } from '../../../platform/logger.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import type { Clock } from '../../common/clock.ts';
-import { groupBy } from '../../common/groupBy.ts';
 import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
@@ -84,7 +83,7 @@ function listDifferent(readings: readonly Pick<EarningsRange, 'equalOnPage'>[]):
 
 /** A sale that changes places can be on two pages or on none. But on average, a reading has each as often as it was sold. */
 function combineReadings(readings: readonly EarningsRange[]): RawEarningsTransaction[] {
-  const usual = groupBy(readings.flatMap(({ transactions }) => transactions), createTransactionKey);
+  const usual = Map.groupBy(readings.flatMap(({ transactions }) => transactions), createTransactionKey);
   for (const [key, equal] of usual) usual.set(key, equal.slice(0, Math.floor(equal.length / readings.length)));
   return listDifferent([...readings, { equalOnPage: [...usual] }]);
 }
@@ -92,7 +91,7 @@ function combineReadings(readings: readonly EarningsRange[]): RawEarningsTransac
 async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clock: Clock) {
   const { transactions, ...firstPage } = await loadEarningsPage(scrapeWindow, range, 1, clock);
   const shownPages = new Set([transactions.map(createTransactionKey).join('||')]);
-  const equalOnPage = [...groupBy(transactions, createTransactionKey)];
+  const equalOnPage = [...Map.groupBy(transactions, createTransactionKey)];
   const expected = firstPage.total ?? transactions.length;
   let [total, pages, moved] = [firstPage.total ?? Infinity, firstPage.pages ?? 1, 0];
   for (let number = 2; number <= pages; number += 1) {
@@ -108,7 +107,7 @@ async function loadEarningsRange(scrapeWindow: ScrapePage, range: DateRange, clo
       throw new SiteError(`Adobe returned duplicate transaction data for earnings page ${number}.`);
     }
     shownPages.add(shown);
-    equalOnPage.push(...groupBy(sales, createTransactionKey));
+    equalOnPage.push(...Map.groupBy(sales, createTransactionKey));
     transactions.push(...sales);
     total = Math.max(total, page.total ?? 0);
     pages = page.pages ?? pages;

@@ -1,4 +1,3 @@
-import { groupBy } from '../../common/groupBy.ts';
 import type { LackingNote, Sale, StoredSale, Verdict } from '../../database/records.ts';
 import { countDaysBetween, DAYS_OF_LOOKS_BACK, wasLackingBefore } from '../lacking.ts';
 import { type Fate, isSame, judgeAbsence, type View } from './absence.ts';
@@ -99,7 +98,7 @@ function createPatience(missing: readonly Sale[], present: readonly Sale[], hasO
 }
 
 function countStatements(sales: readonly Sale[]): StatementCounts {
-  return new Map(Array.from(groupBy(sales, ({ statement }) => statement), ([statement, { length }]) => [statement, length]));
+  return new Map(Array.from(Map.groupBy(sales, ({ statement }) => statement), ([statement, { length }]) => [statement, length]));
 }
 
 /**
@@ -117,7 +116,7 @@ export function isUnreadable(
 /** Whether the answer tells if there is such a sale: what it lacks can be this one. */
 function createAnswerCheck({ read, lacking, asStored = [] }: SalesAnswer): (sale: StoredSale) => boolean {
   // Thousands of rows can lack something, and thousands of sales are stored. But the rows name few days.
-  const places = Array.from(groupBy(lacking, ({ what, days }) => `${what} ${days?.startDate} ${days?.endDate}`).values(), rows => (
+  const places = Array.from(Map.groupBy(lacking, ({ what, days }) => `${what} ${days?.startDate} ${days?.endDate}`).values(), rows => (
     { days: rows[0]!.days ?? getDays(rows[0]!.what), files: new Set(rows.map(({ file }) => file)) }));
   return ({ place, file }) => place !== null && !asStored.includes(place) && !places.some(({ days, files }) => (
     (files.has(undefined) || files.has(file)) && (typeof read === 'string' || isWithin(place, days))));
@@ -157,7 +156,7 @@ function findSuccessors(
   const successors = new Map<StoredSale, Sale>();
   const taken = new Set<Sale>();
   for (const getTarget of [({ identity }: Sale) => identity, nameTarget]) {
-    const candidates = groupBy(possible.filter(sale => !taken.has(sale)), getTarget);
+    const candidates = Map.groupBy(possible.filter(sale => !taken.has(sale)), getTarget);
     for (const sale of absent.filter(each => getTarget(each) !== null && !successors.has(each))) {
       const others = candidates.get(getTarget(sale)) ?? [];
       const index = others.findIndex(other => canReplace(sale, other));
