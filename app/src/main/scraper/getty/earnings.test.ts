@@ -106,6 +106,18 @@ test('the months of an account that has sold nothing are whole', async () => {
   assert.deepEqual((await read(() => EXCUSE)).whole, ['06', '05', '04', '03', '02', '01']);
 });
 
+for (const [what, column, isShown, sales, lacking] of [
+  ['is the same for every month counts for its own only', '', /tsv/, 1, ['01', '02', '04', '05', '06']],
+  ['names no items is refused', 'Asset Number', /03 tsv 88/, 0, ['03']],
+  ['has nothing but late corrections counts', '', /05 tsv 88/, 1, []],
+] as const) {
+  test(`a statement that ${what}`, async () => {
+    const statement = writeStatement([{ contract: '88', invoice: '1', day: '05-mar-2026' }]).replace(column, column && 'Item');
+    const result = await read(asked => (isShown.test(asked) && !asked.includes('ctsv') ? statement : EXCUSE));
+    assert.deepEqual([result.sales, result.lacking.sort()], [sales, lacking]);
+  });
+}
+
 test('what is lacking is asked for by itself', async () => {
   const { asked } = await read(() => undefined, { only: { kind: 'sales', what: '2026-03' } });
   assert.deepEqual([...new Set(asked.map(statement => statement.slice(5, 7)))], ['03']);

@@ -7,12 +7,14 @@ import { toRecord } from '../../database/assetDb/helpers.ts';
 import { getRunState, LATEST_STATEMENT } from '../../database/assetDb/runState.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createStructureError } from '../pages/site.ts';
 import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type StatementName } from './exportPage.ts';
+import { accountSite } from './sites.ts';
 import { connectSyntheticAssets, getStatement, readStatements } from './statementRecords.ts';
 
 /** Sales of the contributor's items, and royalties that name none of them. */
@@ -107,6 +109,7 @@ export const getEarnings = createEarningsReader(async (
       for (const statement of asked) {
         try {
           const text = await load(statement);
+          await requireOwnSales(text, statement);
           if (text) known = [statement];
           if (text) texts[statement.channel].push(text);
           else others.push(statement);
@@ -121,7 +124,7 @@ export const getEarnings = createEarningsReader(async (
   }
 
   function createAnswer(month: string, texts: Record<Channel, string[]>, failures: readonly unknown[]): SalesAnswer {
-    const tables = CHANNELS.map(channel => readStatements(texts[channel], channel, findStored));
+    const tables = CHANNELS.map(channel => readStatements(texts[channel], channel, month, findStored));
     const sales = tables.flatMap(({ transactions }) => transactions);
     const row = { what: month, reason: 'the day or the amount of a row can’t be read' };
     const lacking = [
@@ -138,6 +141,18 @@ export const getEarnings = createEarningsReader(async (
     // The choice of all contracts leaves none out.
     const contracts = contractIds.includes('') ? undefined : [...contractIds, ...shown];
     return { read: month, sales, lacking, doubtful, ...(contracts && { contracts }) };
+  }
+
+  /** Fails for a statement whose sales would count twice, or in whose place those of its month would seem to be gone. */
+  async function requireOwnSales(text: string, statement: StatementName): Promise<void> {
+    const { channel, month } = statement;
+    const sales = readStatements([text], channel, month).transactions;
+    const isWithoutItems = channel === 'standard' && sales.some(({ sourceRow }) => toRecord(sourceRow)['Asset Number'] === undefined);
+    const months = sales.map(getStatement);
+    const [other] = months;
+    // Late corrections can be all of another month. But then the site has a statement of its own for that one.
+    const isOfOther = other && !months.includes(month) && text === await download({ ...statement, month: other });
+    if (isWithoutItems || isOfOther) throw createStructureError(accountSite, `${channel} statement ${month}`);
   }
 
   /** Whether the site is well. */

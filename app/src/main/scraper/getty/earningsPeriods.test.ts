@@ -45,9 +45,12 @@ for (const [path, status, text, outcome] of [
   ['/Reports/Royalties', 200, '<!doctype html><p>No royalties', 'a month without one'],
   ['/Reports/Royalties', 404, '<!doctype html>', 'a month without one'],
   ['/Reports/NoData', 200, '\t<!doctype html><p>No royalties', 'a month without one'],
+  ['/Reports/Royalties', 200, 'No royalties.\r\nPlease choose another month.', 'a month without one'],
   ['/Account/LogIn', 200, '<!doctype html>', /ended the session/],
   ['/Reports/Royalties', 200, '<input name="p" type="password">', /ended the session/],
   ['/Reports/Royalties', 200, 'Naam\tContact-ID\tContract-ID\r\n', /expected page structure not found/],
+  ['/Reports/Royalties', 200, '"Name","Contact ID","Contract ID"\r\n', /expected page structure not found/],
+  ['/Reports/Royalties', 200, '%PDF-1.7\r\n', /expected page structure not found/],
   ['/Reports/Royalties', 500, 'Sorry', /status 500/],
 ] as const) {
   test(`the answer ${status} ${JSON.stringify(text)} at ${path} is ${outcome}`, () => {

@@ -33,6 +33,8 @@ const STATEMENT_TIMEOUT_MS = 120_000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
 const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID/;
+/** A table with tabs or other separators, a PDF or a spreadsheet. A page can have tabs, too. */
+const OTHER_FORM = /^\s*([^<\s][^\r\n]*(\t|Contact ID\W+Contract ID)|%PDF|PK)/;
 
 /** Null when the site has no statement yet. That is a failure, unless the account `mayHaveNone`. */
 export async function openExportPage(
@@ -99,8 +101,7 @@ export function readAnswer(
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
   if (STATEMENT_HEADER.test(text)) return text;
-  // A page can have tabs, too.
-  if (/^\s*[^<\s][^\r\n]*\t/.test(text)) throw createStructureError(accountSite, step);
+  if (OTHER_FORM.test(text)) throw createStructureError(accountSite, step);
   return '';
 }
 

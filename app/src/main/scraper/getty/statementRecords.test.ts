@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import type { RawEarningsTransaction } from '../../database/records.ts';
-import { type StatementRow, parseGettyDate, parseTsv, readStatements } from './statementRecords.ts';
+import { type StatementRow, getStatement, parseGettyDate, parseTsv, readStatements } from './statementRecords.ts';
 
 const HEADER = [
   'Name', 'Contact ID', 'Contract ID', 'Contract Name', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Asset Number',
@@ -37,7 +37,7 @@ test('every row is a sale of its own, also where an invoice names several items,
   const row = (invoice: string, item: string) => [invoice, 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00'];
   const rows = [row('77', '900'), row('77', '1000'), row('77', '900'), row(' 78 ', '5'), row('', '5'), row('', '5')];
   const readIds = () => {
-    return readStatements([createStatement(...rows)], 'standard').transactions.map(sale => String(sale.transactionId));
+    return readStatements([createStatement(...rows)], 'standard', '2026-03').transactions.map(sale => String(sale.transactionId));
   };
   const ids = readIds();
   assert.deepEqual(ids.slice(0, 4), [
@@ -54,7 +54,7 @@ test('the statements of two contracts share an invoice, and a statement of both 
   const videos = createStatement(createRow('1000')).replace('\t2\tExample Ltd', '\t3\tExample Ltd');
   const both = photos + videos.slice(videos.indexOf('\r\n'));
   for (const statements of [[photos, videos], [both, both], [photos, both]]) {
-    assert.deepEqual(readStatements(statements, 'standard').transactions.map(({ transactionId }) => transactionId), [
+    assert.deepEqual(readStatements(statements, 'standard', '2026-03').transactions.map(({ transactionId }) => transactionId), [
       'getty-standard-77', 'getty-standard-77-900', 'getty-standard-77-1000',
     ]);
   }
@@ -65,7 +65,7 @@ test('a shared invoice keeps its sales when the statement of one contract is not
   const videos = createStatement(createRow('900'));
   const photos = createStatement(createRow('1000')).replace('\t2\tExample Ltd', '\t3\tExample Ltd');
   const read = (texts: string[], stored: RawEarningsTransaction[] = []) => {
-    return readStatements(texts, 'standard', id => stored.find(sale => sale.transactionId === id) ?? null).transactions;
+    return readStatements(texts, 'standard', '2026-03', id => stored.find(sale => sale.transactionId === id) ?? null).transactions;
   };
   const both = read([videos, photos]);
   for (const [index, text] of [videos, photos].entries()) assert.deepEqual(read([text], both), [both[index]]);
@@ -75,7 +75,7 @@ test('an invoice that comes again in another month is a sale of its own, however
   const stored = new Map<string, RawEarningsTransaction>();
   const read = (royaltyMonth: string, amount: string): void => {
     const statement = createStatement(['77', royaltyMonth, '05-jul-2026', '9', 'PHOTO', amount]);
-    for (const sale of readStatements([statement], 'standard', id => stored.get(id) ?? null).transactions) {
+    for (const sale of readStatements([statement], 'standard', '2026-05', id => stored.get(id) ?? null).transactions) {
       stored.set(String(sale.transactionId), sale);
     }
   };
@@ -91,14 +91,23 @@ test('a royalty counts without the numbers of its contract and invoice', () => {
   for (const [channel, item] of [['standard', '9'], ['connect', '']] as const) {
     const statement = createStatement(['', 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00']).replace('\t2\tExample', '\t\tExample');
     const total = `\r\nTotal${'\t'.repeat(5)}mar-2026${'\t'.repeat(4)}1.00`;
-    const { transactions, lost } = readStatements([statement + total], channel);
+    const { transactions, lost } = readStatements([statement + total], channel, '2026-03');
     assert.deepEqual([transactions.length, lost], [1, 0], channel);
   }
 });
 
 test('rows without a column of amounts are lost', () => {
   const statement = createStatement(['1', 'mar-2026', '05-mar-2026', '9', 'PHOTO', '1.00']);
-  assert.equal(readStatements([statement.replace('Gross Royalty in USD', 'Royalty')], 'standard').lost, 1);
+  assert.equal(readStatements([statement.replace('Gross Royalty in USD', 'Royalty')], 'standard', '2026-03').lost, 1);
+});
+
+test('a sale without a readable month is that of its statement, and stored once', () => {
+  const statement = createStatement(['1', 'mar-2026', '05-feb-2026', '9', 'PHOTO', '1.00']);
+  const [stored] = readStatements([statement], 'standard', '2026-03').transactions;
+  for (const changed of [statement.replace('Royalty Month', 'Month'), statement.replace('mar-2026', '2026-03')]) {
+    const [sale] = readStatements([changed], 'standard', '2026-03', id => (id === stored!.transactionId ? stored! : null)).transactions;
+    assert.deepEqual([sale!.transactionId, getStatement(sale!)], [stored!.transactionId, '2026-03']);
+  }
 });
 
 test('a row that can’t be read is lost when it has an amount; a sum is none', () => {
@@ -106,9 +115,9 @@ test('a row that can’t be read is lost when it has an amount; a sum is none', 
     ['1', 'mar-2026', 'soon', '9', 'PHOTO', '1.00'], ['2', 'mar-2026', '05-mar-2026', '9', 'PHOTO', ''],
     ['3', 'mrt.-2026', '', '9', 'ILLUSTRATION', '-1.5'],
   ) + `\r\nTotal${'\t'.repeat(9)}0.5`;
-  const standard = readStatements([statement], 'standard');
+  const standard = readStatements([statement], 'standard', '2026-03');
   assert.deepEqual([standard.transactions.length, standard.lost], [0, 2]);
-  const { transactions: [royalty, other] } = readStatements([statement], 'connect');
+  const { transactions: [royalty, other] } = readStatements([statement], 'connect', '2026-03');
   assert.deepEqual([royalty!.saleDate, royalty!.sourceAssetId], ['2026-03-01', '__getty_connect_photo__']);
   assert.deepEqual([other!.earnings, other!.assetType, other!.sourceAssetId], [-1.5, null, '__getty_connect_video__']);
 });

@@ -40,17 +40,17 @@ export const connectSyntheticAssets: RawAssetRecord[] = (['Photo', 'Video'] as c
 });
 
 /**
- * The sales of a month, whose invoices can stand on the statements of several contracts. None counts twice where a
+ * The sales of a month (YYYY-MM), whose invoices can stand on the statements of several contracts. None counts twice where a
  * statement has the rows of another one, too.
  */
-export function readStatements(texts: readonly string[], channel: Channel, findStored: FindStored = () => null) {
+export function readStatements(texts: readonly string[], channel: Channel, month: string, findStored: FindStored = () => null) {
   const rows: StatementRow[] = [];
   for (const text of texts) {
     const known = new Set(rows.map(row => JSON.stringify(row)));
     const sales = parseTsv(text).filter(row => SALE_COLUMNS.some(column => row[column]?.trim()));
     for (const row of sales) if (!known.has(JSON.stringify(row))) rows.push(row);
   }
-  const read = rows.map(row => createTransaction(row, channel));
+  const read = rows.map(row => createTransaction(row, channel, month));
   return {
     transactions: keepApart(read.filter(transaction => transaction !== null), findStored),
     // Their amounts are missing in the books. Without the column, nobody knows whether they have one.
@@ -63,7 +63,7 @@ export function parseTsv(text: string): StatementRow[] {
 }
 
 /** Null when the row's amount or its day can't be read. */
-function createTransaction(row: StatementRow, channel: Channel): GettySale | null {
+function createTransaction(row: StatementRow, channel: Channel, month: string): GettySale | null {
   const isSale = channel === 'standard';
   const earnings = readNumber(row['Gross Royalty in USD']);
   // A royalty without an item belongs to its statement's month: its invoice can be much older.
@@ -85,7 +85,8 @@ function createTransaction(row: StatementRow, channel: Channel): GettySale | nul
     currencyCode: row.Currency || 'USD',
     licenseFeeUsd: readNumber(row['License Fee in USD']),
     royaltyRate: readNumber(row['Royalty Rate']),
-    royaltyMonth: row['Royalty Month'] || null,
+    // Without it, nothing would tell that the sale is already stored.
+    royaltyMonth: parseRoyaltyMonth(row['Royalty Month']) ? row['Royalty Month']! : month,
     royaltyPayDate: row['Royalty Pay Date'] || null,
     invoiceNumber: row['Invoice Number'] || null,
     collection: row.Collection || null,
@@ -141,7 +142,8 @@ function nameTarget(sale: RawEarningsTransaction): string {
 
 /** The month of the statement on which a sale stands, YYYY-MM: the sale itself can be older. */
 export function getStatement(sale: RawEarningsTransaction | null): string | null {
-  return parseRoyaltyMonth(sale?.royaltyMonth as string)?.slice(0, 'YYYY-MM'.length) ?? null;
+  const month = toText(sale?.royaltyMonth);
+  return /^\d{4}-\d\d$/.test(month) ? month : parseRoyaltyMonth(month)?.slice(0, 'YYYY-MM'.length) ?? null;
 }
 
 function readNumber(value = ''): number | null {

@@ -14,7 +14,7 @@ export interface TestRoyalty {
 }
 
 const HEADINGS = [
-  'Name', 'Contact ID', 'Contract ID', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Gross Royalty in USD',
+  'Name', 'Contact ID', 'Contract ID', 'Invoice Number', 'Royalty Month', 'Sales Date', 'Asset Number', 'Gross Royalty in USD',
 ];
 
 /**
@@ -39,6 +39,6 @@ export function createExportPage(form: TestForm, answer: (statement: string) => 
 }
 
 export function writeStatement(royalties: readonly TestRoyalty[]): string {
-  const rows = royalties.map(({ contract, invoice, day, month = day.slice(3) }) => ['', '', contract, invoice, month, day, '1.50']);
+  const rows = royalties.map(({ contract, invoice, day, month = day.slice(3) }) => ['', '', contract, invoice, month, day, '', '1.50']);
   return [HEADINGS, ...rows].map(cells => cells.join('\t')).join('\n');
 }
