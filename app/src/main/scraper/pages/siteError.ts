@@ -35,6 +35,8 @@ type Outlook =
 const TRANSIENT_LOAD_ERRORS = new Set([
   'ERR_NETWORK_CHANGED', 'ERR_INTERNET_DISCONNECTED', 'ERR_CONNECTION_RESET', 'ERR_CONNECTION_CLOSED',
   'ERR_CONNECTION_TIMED_OUT', 'ERR_NAME_NOT_RESOLVED', 'ERR_EMPTY_RESPONSE', 'ERR_NETWORK_IO_SUSPENDED',
+  // Where a site leads on by "http", the browser waits only seconds for the encrypted page, and loads no other.
+  'ERR_BLOCKED_BY_CLIENT',
 ]);
 
 /** Our own reason: nobody has answered the site's bot check. */
