@@ -46,6 +46,7 @@ async function buildInto(folder, packaged) {
     bundle({ ...program, entryPoints: [join(app, 'program.ts')], splitting: true, chunkNames: '[name]-[hash]' }),
     // The reading thread's script by itself: if it shared pieces with the program, that would read more files at its start.
     bundle({ ...program, entryPoints: { readingThread: join(app, 'src', 'main', 'figures', 'thread', 'thread.ts') } }),
+    bundle({ ...program, entryPoints: { catchingThread: join(app, 'src', 'platform', 'catchingThread.ts') } }),
     bundle({ ...program, entryPoints: { keywordThemeWorker: join(app, 'src', 'main', 'keywordThemes', 'worker.ts') } }),
     bundle({
       ...shared,

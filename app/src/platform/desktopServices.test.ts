@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { startVirtualDisplay } from '../../../scripts/system.ts';
 import { removeFolder } from '../../../tests/support/removeFolder.ts';
 import { findBrowser } from './browserPath.ts';
-import { endAllBrowsers } from './browserProcess.ts';
+import { endAllBrowsers, withBrowser } from './browserProcess.ts';
 import { findDisplayMatching, placeInCenter } from './displays.ts';
 import {
   type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
@@ -244,6 +244,29 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     };
     assert.equal(await look(await listWindows(connection)), null);
     assert.notEqual(await look(new Set()), null);
+  });
+
+  test("an agency's hidden window stays unseen although this process is busy when it opens", async () => {
+    const connection = (await connectToDisplay(display.name))!;
+    const managed = await internAtom(connection, '_NET_CLIENT_LIST');
+    const listShown = async () => readNumbers(await getProperty(connection, connection.root, managed));
+    const shown = [await listShown()];
+    await withBrowser('persist:site', async browser => {
+      const { openAppWindow } = browser;
+      const openAndBeBusy = async (url: string) => {
+        const opening = openAppWindow(url);
+        // The browser has to hear of it.
+        await sleep(5);
+        for (const end = performance.now() + 1000; performance.now() < end;);
+        shown.push(await listShown());
+        await opening;
+      };
+      Object.assign(browser, { openAppWindow: openAndBeBusy });
+      const hidden = createWindow({ session: 'persist:site', background: true });
+      await hidden.runScript('1');
+      await hidden.close();
+    });
+    assert.deepEqual(shown[1], shown[0]);
   });
 });
 

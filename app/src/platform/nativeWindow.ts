@@ -1,15 +1,21 @@
+import { once } from 'node:events';
+import { extname } from 'node:path';
+import { MessageChannel, Worker } from 'node:worker_threads';
 import type { BrowserProcess } from './browserProcess.ts';
+import { error as logError } from './logger.ts';
 import { waitUntil } from './patience.ts';
 import { type Target, openTarget, takeFirstTarget } from './targets.ts';
 import type { Bounds, Size, WindowOptions } from './types.ts';
-import { catchNewWindow, introduceWindow, listWindows } from './unseenWindows.ts';
+import {
+  CATCH_TIMEOUT_MS, type CatchOrder, catchNewWindow, catchOpeningWindow, introduceWindow, listWindows,
+} from './unseenWindows.ts';
 import { type X11, controlWindows } from './x11.ts';
 import { type X11Connection, connectToDisplay } from './x11Connection.ts';
 
-// How long a window is looked for when its page is there. The window exists by then: more time would not help to find it.
-const CATCH_TIMEOUT_MS = 3000;
 const RESTORE_TIMEOUT_MS = 1000;
 const FRAME_TIMEOUT_MS = 1000;
+/** It lies beside this module, built or not. */
+const CATCHING_SCRIPT = new URL(`catchingThread${extname(import.meta.url)}`, import.meta.url);
 
 export interface WindowState {
   bounds: Bounds;
@@ -55,6 +61,7 @@ let lastNumber = 0;
 let catchingFirst: Promise<number | null> | null = null;
 let endOfCatchingFirst = Infinity;
 let desktop: Promise<Desktop | null> | undefined;
+let catchingThread: Promise<Worker | null> | undefined;
 
 /** Takes the window out of sight that the browser opens while it starts, until it is used. */
 export function expectFirstWindow(pid: number): void {
@@ -75,8 +82,11 @@ async function open(browser: BrowserProcess, options: WindowOptions): Promise<Op
   if (first) return { target: first, native: takeControl(browser, first, x11, catchingFirst, options) };
   const url = `${browser.placeholder}?${++lastNumber}`;
   const olderWindows = x11 ? await listWindows(x11.display) : new Set<number>();
+  const order = { address: url, olderWindows };
+  // The application's own windows open while it starts, and don't wait for a thread.
+  const thread = x11 && browser.session !== '' ? await (catchingThread ??= startCatchingThread().catch(() => null)) : null;
   const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
-  const catching = x11 && catchWindow(x11, url, olderWindows, opening);
+  const catching = thread ? catchInThread(thread, order, opening) : x11 && catchOpeningWindow(x11.display, order, opening);
   const target = await opening;
   return { target, native: takeControl(browser, target, x11, catching, options) };
 }
@@ -102,13 +112,29 @@ async function catchFirstWindow(pid: number): Promise<number | null> {
   return x11 && catchNewWindow(x11.display, { pid }, new Set(), () => performance.now() > endOfCatchingFirst).catch(() => null);
 }
 
-function catchWindow(
-  { display }: Desktop, address: string, olderWindows: Set<number>, opening: Promise<unknown>,
-): Promise<number | null> {
-  let end = Infinity;
-  const setEnd = (): void => { end = performance.now() + CATCH_TIMEOUT_MS; };
-  opening.then(setEnd, setEnd);
-  return catchNewWindow(display, { address }, olderWindows, () => performance.now() > end).catch(() => null);
+/**
+ * Agencies' windows open at any time. If this process caught them itself, they would be seen while it is busy. It still does so
+ * when the thread can't start.
+ */
+async function startCatchingThread(): Promise<Worker> {
+  const thread = new Worker(CATCHING_SCRIPT);
+  thread.unref();
+  thread.on('error', error => logError('[windows] The thread that catches new windows failed:', error));
+  thread.once('exit', () => { catchingThread = undefined; });
+  await once(thread, 'message');
+  return thread;
+}
+
+function catchInThread(thread: Worker, order: CatchOrder, opening: Promise<unknown>): Promise<number | null> {
+  const { port1: port, port2: answering } = new MessageChannel();
+  thread.postMessage({ order, answering }, [answering]);
+  const tellEnd = (): void => port.postMessage(null);
+  opening.then(tellEnd, tellEnd);
+  return new Promise(resolve => {
+    port.once('message', resolve);
+    // The thread has ended.
+    port.once('close', () => resolve(null));
+  });
 }
 
 /** Null where windows are not shown through an X server: macOS, Windows, Wayland alone. */

@@ -18,9 +18,16 @@ const OUT_OF_SIGHT = -20_000;
 const SEARCH_PAUSE_MS = 4;
 const LOOKS_PER_WHOLE_LOOK = 25;
 const LONGEST_REQUEST_MS = 2000;
+/** How long a window is looked for when its page is there. The window exists by then: more time would not help to find it. */
+export const CATCH_TIMEOUT_MS = 3000;
 
 /** By the address that it opens with, or as the only window without tabs of a process that has just been started. */
 type WantedWindow = { address: string } | { pid: number };
+
+export interface CatchOrder {
+  address: string;
+  olderWindows: Set<number>;
+}
 
 /**
  * Takes a window that the browser is about to open out of sight before it appears, so that it neither flashes up nor
@@ -61,6 +68,16 @@ export async function catchNewWindow(
     await sleep(SEARCH_PAUSE_MS);
   }
   return null;
+}
+
+/** Looks for the window of a page until `opening`, which resolves with that page, is some time ago. */
+export function catchOpeningWindow(
+  display: X11Connection, { address, olderWindows }: CatchOrder, opening: Promise<unknown>,
+): Promise<number | null> {
+  let end = Infinity;
+  const setEnd = (): void => { end = performance.now() + CATCH_TIMEOUT_MS; };
+  opening.then(setEnd, setEnd);
+  return catchNewWindow(display, { address }, olderWindows, () => performance.now() > end).catch(() => null);
 }
 
 /** Not for long: a window manager that is just meeting the window may leave its request to appear unanswered. */
