@@ -126,10 +126,10 @@ export const getEarnings = createEarningsReader(async (
   function createAnswer(month: string, texts: Record<Channel, string[]>, failures: readonly unknown[]): SalesAnswer {
     const tables = CHANNELS.map(channel => readStatements(texts[channel], channel, month, findStored));
     const sales = tables.flatMap(({ transactions }) => transactions);
-    const row = { what: month, reason: 'the day or the amount of a row can’t be read' };
+    const reason = 'the day or the amount of a row can’t be read';
     const lacking = [
       ...failures.map(() => ({ what: month })),
-      ...tables.flatMap(({ lost }) => Array.from({ length: lost }, () => row)),
+      ...tables.flatMap(({ lost }) => lost.map(item => ({ what: month, file: item ?? undefined, reason }))),
     ];
     // The site can have excused itself for some months of a first import, for a contract in all of them, and for a new month.
     const shown = [...new Set(sales.map(({ sourceRow }) => toRecord(sourceRow)['Contract ID'] as string))];

@@ -92,13 +92,15 @@ test('a royalty counts without the numbers of its contract and invoice', () => {
     const statement = createStatement(['', 'mar-2026', '05-mar-2026', item, 'PHOTO', '1.00']).replace('\t2\tExample', '\t\tExample');
     const total = `\r\nTotal${'\t'.repeat(5)}mar-2026${'\t'.repeat(4)}1.00`;
     const { transactions, lost } = readStatements([statement + total], channel, '2026-03');
-    assert.deepEqual([transactions.length, lost], [1, 0], channel);
+    assert.deepEqual([transactions.length, lost], [1, []], channel);
   }
 });
 
 test('rows without a column of amounts are lost', () => {
   const statement = createStatement(['1', 'mar-2026', '05-mar-2026', '9', 'PHOTO', '1.00']);
-  assert.equal(readStatements([statement.replace('Gross Royalty in USD', 'Royalty')], 'standard', '2026-03').lost, 1);
+  for (const [channel, item] of [['standard', '9'], ['connect', '__getty_connect_photo__']] as const) {
+    assert.deepEqual(readStatements([statement.replace('Gross Royalty in USD', 'Royalty')], channel, '2026-03').lost, [item]);
+  }
 });
 
 test('a sale without a readable month is that of its statement, and stored once', () => {
@@ -116,7 +118,7 @@ test('a row that can’t be read is lost when it has an amount; a sum is none', 
     ['3', 'mrt.-2026', '', '9', 'ILLUSTRATION', '-1.5'],
   ) + `\r\nTotal${'\t'.repeat(9)}0.5`;
   const standard = readStatements([statement], 'standard', '2026-03');
-  assert.deepEqual([standard.transactions.length, standard.lost], [0, 2]);
+  assert.deepEqual([standard.transactions.length, standard.lost], [0, ['9', '9']]);
   const { transactions: [royalty, other] } = readStatements([statement], 'connect', '2026-03');
   assert.deepEqual([royalty!.saleDate, royalty!.sourceAssetId], ['2026-03-01', '__getty_connect_photo__']);
   assert.deepEqual([other!.earnings, other!.assetType, other!.sourceAssetId], [-1.5, null, '__getty_connect_video__']);

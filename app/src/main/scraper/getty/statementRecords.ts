@@ -53,8 +53,8 @@ export function readStatements(texts: readonly string[], channel: Channel, month
   const read = rows.map(row => createTransaction(row, channel, month));
   return {
     transactions: keepApart(read.filter(transaction => transaction !== null), findStored),
-    // Their amounts are missing in the books. Without the column, nobody knows whether they have one.
-    lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim() !== '').length,
+    // The items whose amounts are missing in the books. Without the column, nobody knows whether they have one.
+    lost: rows.filter((row, index) => !read[index] && row['Gross Royalty in USD']?.trim() !== '').map(row => getItem(row, channel)),
   };
 }
 
@@ -78,6 +78,7 @@ function createTransaction(row: StatementRow, channel: Channel, month: string): 
     transactionType: 'sale',
     earningsChannel: channel,
     saleDate,
+    sourceAssetId: getItem(row, channel),
     assetType,
     license: productType,
     productType,
@@ -94,16 +95,18 @@ function createTransaction(row: StatementRow, channel: Channel, month: string): 
     sourceRow,
     sourceStatementType: isSale ? 'monthly' : 'connect',
     syntheticAsset: !isSale,
-    ...(isSale ? {
-      sourceAssetId: row['Asset Number']?.trim() || null,
-      alternateAssetNumber: row['Alternate Asset Number'] || null,
-    } : {
-      sourceAssetId: assetType === 'photo' ? '__getty_connect_photo__' : '__getty_connect_video__',
+    ...(isSale ? { alternateAssetNumber: row['Alternate Asset Number'] || null } : {
       sourceConnectAssetNumber: row['Asset Number'] || null,
       invoiceDate: parseGettyDate(row['Invoice Date']),
       usageDate: parseGettyDate(row['Usage Date']),
     }),
   };
+}
+
+/** Null when a sale names none. */
+function getItem(row: StatementRow, channel: Channel): string | null {
+  if (channel === 'standard') return row['Asset Number']?.trim() || null;
+  return normalizeContentType(row['Content Type']) === 'photo' ? '__getty_connect_photo__' : '__getty_connect_video__';
 }
 
 /** The same whenever the statement is read. */

@@ -21,6 +21,8 @@ const form = {
   selectedYear: '2026',
 };
 
+/** What the statements call the column of their months. */
+let monthColumn = 'Royalty Month';
 /** Whether the last update can announce what it has found. */
 let hasNews = false;
 
@@ -39,7 +41,7 @@ async function update(day: number, show: (month: string, contract: string) => Te
     const [month, format, contract] = statement.split(' ') as [string, string, string];
     const royalties = format === 'tsv' ? show(MONTHS[Number(month.slice(5)) - 1]!, contract) : null;
     if (typeof royalties === 'number') return royalties;
-    return royalties ? writeStatement(royalties) : '<h1>Something went wrong</h1>';
+    return royalties ? writeStatement(royalties).replace('Royalty Month', monthColumn) : '<h1>Something went wrong</h1>';
   });
   const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
   const read = await readSales(run as object as Parameters<typeof readSales>[0], store, { areNewDue });
@@ -196,4 +198,15 @@ test('royalties under other invoice numbers count once, and nothing about them i
   const rename = (royalty: TestRoyalty) => ({ ...royalty, invoice: `7${royalty.invoice}` });
   assert.equal(await update(9, (month, contract) => listRoyalties(month, contract).map(rename)), 60);
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+});
+
+test('royalties without an invoice count once when the column of their months has another name, also beside rows that can’t be read', async () => {
+  const listRows = (month: string, contract: string): TestRoyalty[] => [
+    { contract, invoice: '', item: '5', day: `05-${month}-2026` },
+    { contract, invoice: '', item: '6', day: 'soon', month: `${month}-2026` },
+  ];
+  for (const [index, column] of ['Royalty Month', 'Month', 'Royalty Month'].entries()) {
+    monthColumn = column;
+    assert.equal(await update(1 + index * 7, listRows), 12);
+  }
 });

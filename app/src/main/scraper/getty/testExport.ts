@@ -7,6 +7,7 @@ export type TestForm = Record<'reportTypes' | 'years' | 'months' | 'contractIds'
 export interface TestRoyalty {
   contract: string;
   invoice: string;
+  item?: string;
   /** As the site writes it: "05-mar-2026". */
   day: string;
   /** That of the statement, where it is another: "apr-2026". */
@@ -39,6 +40,7 @@ export function createExportPage(form: TestForm, answer: (statement: string) => 
 }
 
 export function writeStatement(royalties: readonly TestRoyalty[]): string {
-  const rows = royalties.map(({ contract, invoice, day, month = day.slice(3) }) => ['', '', contract, invoice, month, day, '', '1.50']);
+  const rows = royalties.map(({ contract, invoice, item = '', day, month = day.slice(3) }) => (
+    ['', '', contract, invoice, month, day, item, '1.50']));
   return [HEADINGS, ...rows].map(cells => cells.join('\t')).join('\n');
 }
