@@ -5,6 +5,7 @@ import { formatLocalDate, toDayNumber } from '../../shared/calendar.ts';
 import type { Clock } from '../common/clock.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
+import { getStoredIds } from '../database/assetDb/assetsStore.ts';
 import { findEarning, getStoredSales, hasStoredSales, saveBalanceSnapshot } from '../database/assetDb/earningsStore.ts';
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
@@ -205,6 +206,7 @@ function createLookups(agencyId: string, store: SalesStore, today: string): Part
     findStored: transactionId => findEarning(agencyId, { transactionId }),
     hasStoredSales: days => hasStoredSales(getDatabase(), agencyId, days),
     getStoredSales: (days, list) => getStoredSales(getDatabase(), agencyId, days, list),
+    getStoredIds: () => getStoredIds(agencyId),
   };
 }
 

@@ -51,6 +51,8 @@ export interface EarningsReadOptions {
   hasStoredSales?: (days: DateRange) => boolean;
   /** What is stored of these days, for a reader that compares it with what the site shows. */
   getStoredSales?: (days: DateRange, list?: 'payments') => StoredSales[];
+  /** The ids of all stored files, also of those that are gone. */
+  getStoredIds?: () => Set<string>;
   clock?: Clock;
 }
 

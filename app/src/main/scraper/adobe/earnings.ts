@@ -3,7 +3,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, EARLIEST_DAY, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
-import type { BalanceValue, DateRange, EarningsSyncState } from '../../database/records.ts';
+import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -19,6 +19,7 @@ export const getEarnings = createEarningsReader(async (
   scrapeWindow: ScrapePage, _agency: AgencyConfig, syncState: Partial<EarningsSyncState>,
   {
     accountSummary, clock = systemClock, onProgress, only, isLongLacking = () => false, getStoredSales = () => [], hasStoredSales = () => false,
+    getStoredIds = () => new Set(),
   }: EarningsReadOptions,
   reading: SalesReading,
 ) => {
@@ -67,8 +68,8 @@ export const getEarnings = createEarningsReader(async (
       }
       const periods = what ? [what] : listPeriods(widen(asked, 1, today));
       const { sales, lacking } = buildSales(transactions, periods);
-      // A single row can be odd. But when none of the newest can be read, or names its file, the site writes them otherwise now.
-      if (hasNewest && transactions.length > 1 && sales.every(({ id }) => id === undefined)) {
+      // A single row can be odd. But when none of the newest can be read, or has the id of its file where it was, the site has changed.
+      if (hasNewest && transactions.length > 1 && (sales.length === 0 || haveOtherIds(sales))) {
         const { what, reason } = lacking[0] ?? { what: periods[0], reason: 'no row has an id' };
         throw new SiteError(`Adobe Stock sales of ${what}: ${reason}`, { outlook: 'lasting' });
       }
@@ -81,6 +82,13 @@ export const getEarnings = createEarningsReader(async (
       };
     });
     return hasSold;
+  }
+
+  /** Whether the ids of files have another name. Sales of files that are gone can be without any. */
+  function haveOtherIds(sales: readonly RawEarningsTransaction[]): boolean {
+    if (sales.some(({ id }) => id !== undefined)) return false;
+    const ids = getStoredIds();
+    return sales.some(sale => Object.values(sale).some(value => ids.has(String(value))));
   }
 
   /** Whether sales of items are stored of these days. */

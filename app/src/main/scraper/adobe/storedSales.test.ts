@@ -39,7 +39,7 @@ async function live(
   const agency = getAgency('adobe');
   const store = createSalesStore(db, agency.id);
   const [stored, problems]: [string[][], (RefreshError | null)[]] = [[], []];
-  saveAssets(agency.id, [{ id: 1, creationDate: Date.parse(firstUpload) }]);
+  saveAssets(agency.id, [1, 4].map(id => ({ id, creationDate: Date.parse(firstUpload) })));
   if (storedBefore.length > 0) {
     await store.getSyncState();
     for (const [index, batch] of storedBefore.entries()) {
@@ -154,12 +154,12 @@ for (const name of ['id', 'saleDate', 'commissionAmount', 'currencyCode']) {
   });
 }
 
-test('an account’s only sale counts also without a file, and so do all of an old year', async () => {
-  const [only, ...old] = ['2026-03-02', '2024-11-10', '2024-10-10'].map(day => {
+test('sales of files that are gone count also without a file, be they the latest or all of an old year', async () => {
+  const [latest, other, ...old] = ['2026-03-02', '2026-03-01', '2024-11-10', '2024-10-10'].map(day => {
     const { id: _, ...sale } = createSale(1, `${day}T12:00:00Z`);
     return sale;
   });
-  for (const all of [[only!], [...sales, ...old]]) {
+  for (const all of [[latest!], [latest!, other!], [...sales, ...old]]) {
     const { stored, problems } = await live(Array(3).fill({ sales: all }));
     assert.deepEqual([stored.map(rows => rows.length), problems], [Array(3).fill(all.length), Array(3).fill(null)]);
   }
