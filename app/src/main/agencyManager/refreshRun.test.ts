@@ -379,21 +379,26 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 
-for (const [who, shownOn, toldOn, lifetimeDownloads, hasOthers] of [
+for (const [who, shownOn, toldOn, lifetimeDownloads, hasOthers, older] of [
   ['who has never sold anything, but has a balance, hears nothing', [], [], '0'],
   ['a new user with a balance is told where the agency counts no sales', [], [3, 10, 17], null],
   ['a new user is told, as the agency counts sales', [], [3, 10, 17], '204'],
   ['who has sold before is told', [1], [4, 11, 18], null],
   ['nobody is told before the third day', [1, 4, 5, 8, 11, 14, 17, 20, 23], [], '204'],
   ['a seller whose latest sale was taken off the list hears nothing', [1], [], null, true],
-] as [string, number[], number[], string | null, boolean?][]) {
+  ['who has sold before is told as often when it shows an older year again', [1], [4, 11, 18], null, false, '2025-06-01'],
+] as [string, number[], number[], string | null, boolean?, string?][]) {
   test(`when a site shows no sales, ${who}`, async () => {
     connect('adobe');
     const told: number[] = [];
     for (let day = 1; day <= 25; day += 1) {
       const answer = { read: { startDate: '2026-02-20', endDate: '2026-03-31' }, lacking: [], hasOthers };
-      const reader = createSalesReader(async (_window, _agency, _state, { onAnswer } = {}) => {
-        await onAnswer!({ ...answer, sales: shownOn.includes(day) ? [{ ...sale, saleDate: '2026-02-25' }] : [] });
+      const reader = createSalesReader(async (_window, _agency, _state, { onAnswer, only } = {}) => {
+        if (only) await onAnswer!({ read: getDays(only.what), sales: older ? [{ ...sale, id: 8, saleDate: older }] : [], lacking: [] });
+        else {
+          const doubtful = older && day === 1 ? [older.slice(0, 'YYYY'.length)] : [];
+          await onAnswer!({ ...answer, doubtful, sales: shownOn.includes(day) ? [{ ...sale, saleDate: '2026-02-25' }] : [] });
+        }
         return { transactions: [], initialImportComplete: true };
       });
       const getAccountSummary = async () => ({ lifetimeDownloads, availableEarnings: '$12.50' });

@@ -85,13 +85,13 @@ export async function checkSales(
  * when the sales count as read.
  */
 export async function noteSilence(
-  { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore, { hasShownList, isFirstImport }: SalesRead,
+  { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore, { hasShownLatest, isFirstImport }: SalesRead,
   accountSummary: AccountSummary,
 ): Promise<void> {
   const db = getDatabase();
   const notes = getLackingNotes(db, id, ['silence']);
-  const silence: Lacking[] = !hasShownList && await hasSold() ? [{ kind: 'silence', what: '' }] : [];
-  replaceLackingNotes(db, id, notes, noteLacking(notes, () => hasShownList, silence, today));
+  const silence: Lacking[] = !hasShownLatest && await hasSold() ? [{ kind: 'silence', what: '' }] : [];
+  replaceLackingNotes(db, id, notes, noteLacking(notes, () => hasShownLatest, silence, today));
 
   async function hasSold(): Promise<boolean> {
     const syncState = await store.getSyncState();

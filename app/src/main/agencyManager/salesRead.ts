@@ -33,8 +33,8 @@ export interface SalesRead {
   /** What this read has found is no news: nobody has looked for it before, or the site had not shown it. */
   isHistory: boolean;
   hasShownSales: boolean;
-  /** Payments and adjustments have lists of their own, which say nothing of the one of sales. */
-  hasShownList: boolean;
+  /** The list of sales has shown some when it was read for new ones. What is asked for again can be years old. */
+  hasShownLatest: boolean;
   /** From this time on, the next read has to look for sales: an ISO 8601 time. Null when the site has lost even the known ones. */
   readUntil: string | null;
   /** What the site has answered, or refused to. */
@@ -77,6 +77,7 @@ export async function readSales(
   /** The site is not out of order. */
   let hasShownAny = false;
   let hasShownSales = false;
+  /** Payments and adjustments have lists of their own, which say nothing of the one of sales. */
   let hasShownList = false;
   const options: EarningsReadOptions = {
     ...createLookups(agency.id, store, today),
@@ -88,6 +89,7 @@ export async function readSales(
   const earnings = areNewDue || isFirstImport ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
   await store.saveItems(earnings?.syntheticAssets ?? []);
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
+  const hasShownLatest = hasShownList;
   if (!isFirstImport) await askAgain();
   // An outage can have left the import open that was to look for older sales.
   const wasImported = before.initialImportComplete || (!before.latestSaleDate && notesAtStart.some(({ kind }) => kind === HISTORY.kind));
@@ -95,7 +97,7 @@ export async function readSales(
   // A reader of statements has asked for a known one, which shows that the site is well.
   const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
-  return { earnings, isFirstImport, isHistory, hasShownSales, hasShownList, readUntil, answered };
+  return { earnings, isFirstImport, isHistory, hasShownSales, hasShownLatest, readUntil, answered };
 
   /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */
   async function takeAnswer(answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
