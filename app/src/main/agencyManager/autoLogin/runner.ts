@@ -104,13 +104,8 @@ async function signIn(
     if (address === '' && isPasswordSent) return { status: 'needsUser', isDoubtful: true };
     if (address === '') throw new Error(`${agency.name}: the page after the sign-in form could not be loaded`);
     if (isAuthenticatedPage(agency, address)) {
-      signedInSince ??= Date.now();
-      if (Date.now() - signedInSince < timing.stableMs) continue;
-      if (await getPageStatus(window) < 400) return { status: 'ok' };
-      // An error page or a bot check stands at the address of the page that it keeps back.
-      await loadSessionPage(window, agency, agency.checkUrl);
-      if (await getPageStatus(window) >= 400) return { status: 'needsUser' };
-      signedInSince = null;
+      const result = await confirmSignIn();
+      if (result) return result;
       continue;
     }
     signedInSince = null;
@@ -142,6 +137,17 @@ async function signIn(
   if (latest.complaints > complaintsBefore) return { status: 'invalid' };
   const isDoubtful = submits > 0 && ['username', 'waiting', 'opening'].includes(latest.answer);
   return { status: 'needsUser', ...(isDoubtful && { isDoubtful }) };
+
+  /** Null as long as the signed-in page may still lead on. */
+  async function confirmSignIn(): Promise<AutoLoginResult | null> {
+    signedInSince ??= Date.now();
+    if (Date.now() - signedInSince < timing.stableMs) return null;
+    if (await getPageStatus(window) < 400) return { status: 'ok' };
+    // An error page or a bot check stands at the address of the page that it keeps back.
+    await loadSessionPage(window, agency, agency.checkUrl);
+    signedInSince = null;
+    return await getPageStatus(window) < 400 ? null : { status: 'needsUser' };
+  }
 
   /**
    * Whether the site has led to a page from which the signed-in one has to be opened. Before a form was sent, that is done
