@@ -22,11 +22,13 @@ for (const [situation, changes, settledMs] of [
 
 test('a row of a month\'s table is read whole, or its column is named', () => {
   const cells = ['3/7/2025', '1,234', '$0.30', ...Array(14).fill('-')];
-  const { rows: [row, ...others], lacking } = readMonthlyRows([[...cells, 'one more'], ['Total', '1,234', '$0.30']], '2025-03');
+  const sums = ['Total', 'Total 2025'].map(name => [name, '1,234', '$0.30']);
+  const { rows: [row, ...others], lacking } = readMonthlyRows([[...cells, 'one more'], ...sums], '2025-03');
   assert.deepEqual([row!.totalDownloads, row!.prize, others, lacking], ['1,234', '-', [], []]);
   assert.equal(Object.keys(row!).length, MONTHLY_COLUMNS.length);
   const unreadable = readMonthlyRows([
     cells.slice(0, 16), cells.with(4, '0,30 $'), cells.toSpliced(3, 0, 'Worldwide'), cells.with(1, '1 234'), cells.with(0, '7. März 2025'), cells.with(0, 'Mar 7, 2025'),
+    cells.with(0, 'Mar 7'),
   ], '2025-03');
   assert.deepEqual([unreadable.rows, unreadable.lacking.map(({ what, reason }) => `${what} ${reason}`)], [[], [
     '2025-03-07 the column “prize” can’t be read: missing',
@@ -35,5 +37,6 @@ test('a row of a month\'s table is read whole, or its column is named', () => {
     '2025-03-07 the column “totalDownloads” can’t be read: 9 999',
     '2025-03 the column “date” can’t be read: 9. März 9999',
     '2025-03 the column “date” can’t be read: Mar 9, 9999',
+    '2025-03 the column “date” can’t be read: Mar 9',
   ]]);
 });

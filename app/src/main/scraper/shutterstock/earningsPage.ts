@@ -142,7 +142,7 @@ export function readMonthlyRows(
 ): { rows: MonthlyEarningsRow[]; lacking: LackingSales[] } {
   const rows: MonthlyEarningsRow[] = [];
   const lacking: LackingSales[] = [];
-  for (const texts of cells.filter(([date]) => /^\d|\d\D+\d/.test(date!))) {
+  for (const texts of cells.filter(([date]) => /^\d|\d\D+\d|\D\d\d?$/.test(date!))) {
     const unreadable = MONTHLY_COLUMNS.find((column, index) => {
       const text = texts[index];
       if (text === undefined) return true;
