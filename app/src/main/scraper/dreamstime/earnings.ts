@@ -1,8 +1,11 @@
 import { readAmount } from '../../common/amounts.ts';
+import type { Clock } from '../../common/clock.ts';
 import type { DreamstimeSale } from '../../database/normalization/agencies/dreamstime.ts';
 import type { PageTools } from '../pages/pageTools.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
+import { isRefusal } from '../pages/siteError.ts';
 import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
 import { parsePageCount, readPageCounters, requestPage, site } from './page.ts';
 
@@ -17,12 +20,23 @@ export interface SaleRow {
   search: string | null;
 }
 
+const PAGER = '.account-pagination';
+const SALES_PER_PAGE = 20;
+
 /** Every sale since the last read, each once, newest first. */
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapeWindow, page, clock) => {
-  const path = `/account/earnings-images?showlicense=all&pg=${page}`;
-  const request = { step: 'sales list', path, proof: '.account-pagination', clock };
-  const { rows, counters } = await requestPage(scrapeWindow, request, pickRows, readPageCounters);
-  return { sales: buildTransactions(rows, clock.now()), pages: parsePageCount(counters) };
+  const readPage = (number: number) => requestPage(scrapeWindow, {
+    step: 'sales list',
+    path: `/account/earnings-images?showlicense=all&pg=${number}`,
+    proof: `${PAGER}, .account-list__date ~ .account-list__item`,
+    clock,
+  }, pickRows, readPageCounters, PAGER);
+  const { rows, counters, hasPager } = await readPage(page);
+  const isOnlyPage = page === 1 && !hasPager && await areAllRows(rows, () => readPage(2), clock);
+  // A full one can also be all that a changed site still shows. Then the next page is missing, which is told on three days at most.
+  const onlyPages = rows.length < SALES_PER_PAGE ? 1 : 2;
+  const pages = isOnlyPage ? onlyPages : parsePageCount(counters);
+  return { sales: buildTransactions(rows, clock.now()), pages };
 });
 
 export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
@@ -50,6 +64,19 @@ export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
   });
 }
 
+/**
+ * Whether a list without a pager has only these rows, as it needs none for a single page. When the site has merely renamed it, there
+ * are others on the second page.
+ */
+async function areAllRows(rows: SaleRow[], readSecondPage: () => Promise<{ rows: SaleRow[] }>, clock: Clock): Promise<boolean> {
+  await clock.sleep(getPauseMs(clock.random));
+  const second = await readSecondPage().catch((error: unknown) => {
+    if (!isRefusal(error)) throw error;
+    return { rows: [] };
+  });
+  return second.rows.length === 0 || JSON.stringify(second.rows) === JSON.stringify(rows);
+}
+
 /** The text that a piece of markup shows. Browsers write no other characters than these in another way. */
 function readMarkup(markup: string): string {
   const characters: Record<string, string> = { nbsp: ' ', lt: '<', gt: '>', amp: '&' };
@@ -58,8 +85,8 @@ function readMarkup(markup: string): string {
 
 /** Runs in the page. */
 function pickRows(
-  page: PageTools, content: Document, readCounters: typeof readPageCounters,
-): { rows: SaleRow[]; counters: string } {
+  page: PageTools, content: Document, readCounters: typeof readPageCounters, pager: string,
+): { rows: SaleRow[]; counters: string; hasPager: boolean } {
   let date: string | null = null;
   const rows: SaleRow[] = [];
   for (const entry of content.querySelector('.account-list')?.children ?? []) {
@@ -78,5 +105,5 @@ function pickRows(
       search: /buyer searched for:\s*(.+)/i.exec(page.text('.d-text', entry) ?? '')?.[1] ?? null,
     });
   }
-  return { rows, counters: readCounters(page, content) };
+  return { rows, counters: readCounters(page, content), hasPager: content.querySelector(pager) !== null };
 }

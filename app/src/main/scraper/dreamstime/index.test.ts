@@ -117,6 +117,29 @@ test('sales name their files also when the site has renamed one half of the link
   await window.close();
 });
 
+test('sales that fit on one page need no pager, and with renamed ones all pages are read', async () => {
+  const window = await openWindow();
+  const { getAgency } = await import('../../agencies/agencies.ts');
+  const { getEarnings } = await import('./earnings.ts');
+  const account = site.contributor.getAccount('dreamstime');
+  const [{ sales }, routes] = [account, site.hosts.main!];
+  const showSales = routes['/account/earnings-images']!;
+  routes['/account/earnings-images'] = async request => {
+    const { body, ...answer } = await showSales(request);
+    return { ...answer, body: String(body).replaceAll('account-pagination', 'pager') };
+  };
+  for (const count of [1, 19, 45]) {
+    account.sales = sales.slice(0, count);
+    const { transactions, initialImportComplete } = await getEarnings(window, getAgency('dreamstime'), {}, { clock: createTestClock() });
+    assert.deepEqual([transactions.length, initialImportComplete], [count, true]);
+  }
+  account.sales = [];
+  await assert.rejects(getEarnings(window, getAgency('dreamstime'), {}, { clock: createTestClock() }), /expected page structure not found/);
+  account.sales = sales;
+  routes['/account/earnings-images'] = showSales;
+  await window.close();
+});
+
 test('a file whose name the site did not tell has its keywords at once, and its name after the next refresh', async () => {
   const countLacking = () => ['original_filename', 'keywords']
     .map(column => read(`SELECT COUNT(*) FROM assets WHERE COALESCE(${column}, '[]') = '[]'`));
