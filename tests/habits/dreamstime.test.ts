@@ -17,4 +17,5 @@ await testHabits('dreamstime', [
     'amounts before the currency', 'a forbidden file',
   ],
   ['a small account'],
+  ['full single pages'],
 ]);

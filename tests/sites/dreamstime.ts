@@ -70,8 +70,7 @@ function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
   const counts = {
-    ...(site.isGenerous && { Online: onlineFiles }),
-    Pending: pendingFiles, Refused: refusedFiles, Unfinished: unfinishedFiles,
+    Online: onlineFiles, Pending: pendingFiles, Refused: refusedFiles, Unfinished: unfinishedFiles,
   };
   const list = [
     ...Object.entries(counts).map(([kind, count]) => [`${kind} files`, Number(count).toLocaleString('en-US')]),

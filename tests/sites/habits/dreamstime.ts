@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import { getStage, type Item } from '../contributor.ts';
 import { page } from '../site.ts';
-import { type Habit, type HabitDay, rewrite } from './habit.ts';
+import { type Habit, type HabitDay, rewrite, rewriteText } from './habit.ts';
 
 /** What Dreamstime does with files that are new, or in review. */
 export const DREAMSTIME_HABITS: Record<string, Habit> = {
@@ -40,6 +40,23 @@ export const DREAMSTIME_HABITS: Record<string, Habit> = {
       dreamstime: {
         trouble: ({ path }, day) => (path.endsWith(String(listOnline(day)[3]!.id)) ? { kind: 'status', status: 403 } : null),
         hides: () => false,
+      },
+    },
+  },
+  'full single pages': {
+    does: 'has ten files and twenty sales, and neither pagers nor counters, as each list fits on one page',
+    sites: {
+      dreamstime: {
+        books: ({ account, startedAt }) => {
+          const items = listOnline({ account, now: startedAt }).slice(0, 10);
+          account.sales = account.sales.filter(({ time }) => time <= startedAt).slice(0, 20)
+            .map((sale, index) => ({ ...sale, item: items[index % items.length]! }));
+          account.items = items;
+        },
+        pages: () => ({
+          '/account/earnings-images': rewriteText(/<div class="account-pagination">.*?<\/div>/g, ''),
+          '/account/online-files': rewriteText(/<div class="account-pagination.*?<\/div>/g, '<div class="account-list"></div>'),
+        }),
       },
     },
   },

@@ -140,6 +140,28 @@ test('sales that fit on one page need no pager, and with renamed ones all pages 
   await window.close();
 });
 
+test('files that fit on one page need no counter, as the account page counts them, too', async () => {
+  const window = await openWindow();
+  const { getAgency } = await import('../../agencies/agencies.ts');
+  const { getPortfolio } = await import('./portfolio.ts');
+  const account = site.contributor.getAccount('dreamstime');
+  const [{ items }, routes] = [account, site.hosts.main!];
+  const showFiles = routes['/account/online-files']!;
+  routes['/account/online-files'] = async request => {
+    const { body, ...answer } = await showFiles(request);
+    return { ...answer, body: String(body).replace('Showing', '') };
+  };
+  const count = () => getPortfolio(window, getAgency('dreamstime'), createTestClock());
+  await assert.rejects(count, /online total not found/);
+  for (const length of [0, 9, 10]) {
+    account.items = items.filter(item => getStage(item, site.contributor.now) === 'online').slice(0, length);
+    assert.equal((await count()).total, length);
+  }
+  account.items = items;
+  routes['/account/online-files'] = showFiles;
+  await window.close();
+});
+
 test('a file whose name the site did not tell has its keywords at once, and its name after the next refresh', async () => {
   const countLacking = () => ['original_filename', 'keywords']
     .map(column => read(`SELECT COUNT(*) FROM assets WHERE COALESCE(${column}, '[]') = '[]'`));

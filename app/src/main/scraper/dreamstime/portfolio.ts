@@ -11,6 +11,7 @@ import { type DocumentRequest, getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { isRefusal, nullIfMissing } from '../pages/siteError.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
+import { getAccountSummary } from './accountSummary.ts';
 import { readDetails } from './itemPages.ts';
 import { loadPage, NO_ITEMS, parseListTotal, parsePageCount, readPageCounters, requestPage, site } from './page.ts';
 
@@ -31,16 +32,19 @@ interface ListRow {
 
 /** The site counts photos, vectors and illustrations together. */
 export async function getPortfolio(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
+  scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
   const step = 'portfolio counts';
+  const { onlineFiles } = await getAccountSummary(scrapeWindow, agency, clock);
+  // A list that fits on one page needs no counter. When a longer one has none, the site has changed.
+  const shortTotal = typeof onlineFiles === 'number' && onlineFiles <= ITEMS_PER_PAGE && onlineFiles;
   const total = await loadPage(scrapeWindow, {
     step,
     address: `${LIST_PATH}?itemstype=all`,
     proof: LIST,
     find: async () => {
       const text = await lookInPage(scrapeWindow, (page, read) => read(page, document), readPageCounters) ?? '';
-      return parseListTotal(text) ?? (NO_ITEMS.test(text) && 0);
+      return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : shortTotal);
     },
     failure: 'Dreamstime portfolio counts: online total not found',
     clock,
@@ -49,8 +53,8 @@ export async function getPortfolio(
   const readTabTotal = async (type: string): Promise<number> => {
     await clock.sleep(getPauseMs(clock.random));
     const list = { step: `${step} (${type})`, path: `${LIST_PATH}?itemstype=${type}`, proof: '.account-content', clock };
-    // A tab without files has no counter.
-    return (await readListPage(scrapeWindow, list)).total ?? 0;
+    const { rows, total: counted } = await readListPage(scrapeWindow, list);
+    return counted ?? rows.length;
   };
   const videos = await readTabTotal('video');
   const audio = await readTabTotal('audio');
