@@ -14,7 +14,7 @@ await testHabits('getty', [
   [
     'counts too low', 'two days of works', 'news in between', 'an hour of apologies', 'an apology in data',
     'two batches that fail', 'another order', 'no contract to choose', 'a week without November',
-    'pages for a country',
+    'pages for a country', 'no month to choose',
   ],
   ['a small account', 'a renamed portfolio', 'an account page in trouble', 'a short session'],
 ]);

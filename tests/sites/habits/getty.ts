@@ -40,6 +40,12 @@ export const GETTY_HABITS: Record<string, Habit> = {
       getty: { pages: () => ({ '/Reports/Export': rewrite(text => text.replace(/(?<="contractId":\[)[^\]]*/, '')) }) },
     },
   },
+  'no month to choose': {
+    does: 'offers years without their months',
+    sites: {
+      getty: { pages: () => ({ '/Reports/Export': rewrite(text => text.replace(/(?<="statementMonth":\[)[^\]]*/, '')) }) },
+    },
+  },
   'some apologies': {
     does: 'excuses itself to every third who asks for a statement on the first day',
     sites: {

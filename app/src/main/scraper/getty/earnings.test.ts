@@ -5,6 +5,7 @@ import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { saveEarnings } from '../../database/assetDb/earningsStore.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
+import { deleteRecords } from '../../database/testStore.ts';
 import { getSiteAdvice } from '../pages/siteAdvice.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
@@ -36,12 +37,13 @@ async function read(habit: Habit, options: EarningsReadOptions = {}, lists = for
   });
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
   const reading = getEarnings(window, getAgency('getty'), {}, { clock: createTestClock(), onAnswer, ...options });
-  const { failure, advice, initialImportComplete } = await reading.then(
-    result => ({ failure: null, advice: null, ...result }),
-    (error: Error) => ({ failure: error.message, advice: getSiteAdvice(error, 'Getty'), initialImportComplete: false }),
+  const { failure, advice, initialImportComplete, latestStatement } = await reading.then(
+    result => ({ failure: null, advice: null, latestStatement: undefined, ...result }),
+    (error: Error) => (
+      { failure: error.message, advice: getSiteAdvice(error, 'Getty'), initialImportComplete: false, latestStatement: undefined }),
   );
   return {
-    failure, advice, initialImportComplete, asked,
+    failure, advice, initialImportComplete, latestStatement, asked,
     sales: answers.reduce((sum, answer) => sum + answer.sales.length, 0),
     whole: answers.filter(({ lacking }) => lacking.length === 0).map(({ read: month }) => String(month).slice(5)),
     lacking: [...new Set(answers.flatMap(({ lacking }) => lacking.map(({ what }) => what.slice(5))))],
@@ -150,9 +152,33 @@ for (const [title, royaltyMonth, habit] of [
   });
 }
 
-test('a page of statements without a year is right for whoever has sold nothing yet, and for nobody else', async () => {
-  const empty = { ...form, years: [], months: [], contractIds: [''], selectedYear: '' };
-  assert.deepEqual((await read(() => undefined, {}, empty)).initialImportComplete, false);
+const unlisted = { ...form, years: ['2026', '2025'], months: [''] };
+
+test('where the form offers no months, the answers tell which statements are out', async () => {
+  for (const [day, latestOut, latestAsked] of [
+    ['2026-06-14', '2026-04', '2026-04'], ['2026-06-15', '2026-04', '2026-05'], ['2026-06-20', '2026-05', '2026-05'],
+  ] as const) {
+    const isOut = (statement: string): boolean => statement > '2026' && statement.slice(0, 7) <= latestOut;
+    const { asked, ...result } = await read(
+      statement => (isOut(statement) ? undefined : EXCUSE), { clock: createTestClock(Date.parse(`${day}T12:00`)) }, unlisted);
+    assert.deepEqual(
+      [result.latestStatement, result.initialImportComplete, result.sales, asked.sort().at(-1)!.slice(0, 7)],
+      [latestOut, true, Number(latestOut.slice(5)) * 4, latestAsked],
+    );
+  }
+});
+
+test('a page of statements without a year, or with a single one and no months, is right for whoever has sold nothing yet only', async () => {
+  const noYears = { ...form, years: [], months: [], contractIds: [''], selectedYear: '' };
+  const oneYear = { ...unlisted, years: ['2026'] };
+  const [january, june] = ['2026-01-20T12:00', '2026-06-20T12:00'].map(time => ({ clock: createTestClock(Date.parse(time)) }));
+  await deleteRecords('getty');
+  assert.deepEqual((await read(() => undefined, june, noYears)).initialImportComplete, false);
+  for (const [options, months] of [[january, ['2025-12']], [june, ['2026-05', '2026-04', '2026-03', '2026-02', '2026-01']]] as const) {
+    const { failure, initialImportComplete, asked } = await read(() => EXCUSE, options, oneYear);
+    assert.deepEqual([failure, initialImportComplete, [...new Set(asked.map(name => name.slice(0, 7)))]], [null, false, months]);
+    assert.match((await read(() => undefined, options, oneYear)).failure!, /structure not found/);
+  }
   saveEarnings('getty', [{ transactionId: '1', royaltyMonth: 'jun-2026', saleDate: '2026-06-01' }]);
-  assert.match((await read(() => undefined, {}, empty)).failure!, /configuration could not be read/);
+  for (const lists of [noYears, oneYear]) assert.match((await read(() => undefined, june, lists)).failure!, /configuration could not be read/);
 });

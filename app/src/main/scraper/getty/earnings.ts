@@ -1,6 +1,6 @@
 import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { toMonthKey } from '../../../shared/calendar.ts';
+import { getMonthNumber, toMonthKey } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
 import { toRecord } from '../../database/assetDb/helpers.ts';
@@ -12,7 +12,8 @@ import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteErro
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { buildEarningsPeriods, findLatestStatement } from './earningsPeriods.ts';
+import { getDueMonth } from './contributor/gettySchedule.ts';
+import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type StatementName } from './exportPage.ts';
 import { accountSite } from './sites.ts';
 import { connectSyntheticAssets, getStatement, readStatements } from './statementRecords.ts';
@@ -42,6 +43,8 @@ export const getEarnings = createEarningsReader(async (
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { ...result, initialImportComplete: false };
   const { contractIds, years } = form;
+  // A year need not have months before its first statement. Then the site is asked for all that can be out, and its answers tell which are.
+  const latestMonth = form.latestMonth ?? getMonthNumber(getDueMonth(new Date(clock.now())));
   // The form can lack a contract that has ended, and years long ago.
   const stored = latest
     // A royalty need not name its contract, nor the form offer any.
@@ -54,11 +57,12 @@ export const getEarnings = createEarningsReader(async (
    */
   let known = stored.length > 0 ? stored : null;
   const months = only
-    ? buildEarningsPeriods(form).filter(month => month.startsWith(only.what.slice(0, month.length)))
-    : buildEarningsPeriods(form, syncState);
+    ? buildEarningsPeriods({ years, latestMonth }).filter(month => month.startsWith(only.what.slice(0, month.length)))
+    : buildEarningsPeriods({ years, latestMonth }, syncState);
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
   /** Nobody has asked for later statements before. */
   const lastRead = getRunState(getDatabase(), 'getty', LATEST_STATEMENT) ?? '';
+  let latestStatement = form.latestMonth ? toMonthKey(form.latestMonth) : lastRead;
   // Where the site's archive hangs, only what lies before it is left for later.
   months.reverse();
   const silentMonths: SalesAnswer[] = [];
@@ -74,7 +78,10 @@ export const getEarnings = createEarningsReader(async (
     return { ...result, initialImportComplete: false };
   }
   for (const answer of silentMonths) await reading.handOver(answer);
-  return { ...result, initialImportComplete: true, latestStatement: toMonthKey(findLatestStatement(form)) };
+  if (form.latestMonth || years.length > 1) return { ...result, initialImportComplete: true, latestStatement };
+  // Who has sold something is offered more: the page has lost its lists, and older years with them.
+  if (known) throw createStructureError(accountSite, 'royalty export');
+  return { ...result, initialImportComplete: false };
 
   /** Those of all contracts: an invoice can stand on several. */
   function listStatements(month: string): StatementName[] {
@@ -111,6 +118,7 @@ export const getEarnings = createEarningsReader(async (
           const text = await load(statement);
           await requireOwnSales(text, statement);
           if (text) known = [statement];
+          if (text && month > latestStatement) latestStatement = month;
           if (text) texts[statement.channel].push(text);
           else others.push(statement);
         } catch (error) {

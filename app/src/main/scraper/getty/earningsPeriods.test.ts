@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { getMonthNumber } from '../../../shared/calendar.ts';
 import type { EarningsSyncState } from '../../database/records.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type ExportForm, readExportState, readAnswer } from './exportPage.ts';
 import { accountSite } from './sites.ts';
 
-const form = { years: [2026, 2025, 2019], months: [1, 2, 3, 4, 5, 6], selectedYear: 2026 };
+const form = { years: [2026, 2025, 2019], latestMonth: getMonthNumber('2026-06') };
 const later = { initialImportComplete: true };
 const readAt = '2026-07-15T10:00:00.000Z';
 
@@ -33,9 +34,10 @@ test('the form counts when its lists are filled, and every contract is one to as
     reportTypes: ['', 'monthly'], years: ['', '2026'], months: ['', '1', '13'], contractIds: ['', '88', '89'],
     selectedYear: '2026',
   };
-  assert.deepEqual(readExportState(lists), { years: [2026], months: [1], selectedYear: 2026, contractIds: ['88', '89'] });
+  assert.deepEqual(readExportState(lists), { years: [2026], latestMonth: getMonthNumber('2026-01'), contractIds: ['88', '89'] });
   assert.deepEqual(readExportState({ ...lists, contractIds: [''] })!.contractIds, ['']);
-  for (const empty of [{ reportTypes: [''] }, { months: [''] }, { selectedYear: '' }]) {
+  assert.deepEqual(readExportState({ ...lists, months: ['', '0'] })!.latestMonth, null);
+  for (const empty of [{ reportTypes: [''] }, { months: ['June'] }, { selectedYear: '' }]) {
     assert.equal(readExportState({ ...lists, ...empty }), null);
   }
 });

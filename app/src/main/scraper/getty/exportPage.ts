@@ -28,7 +28,7 @@ const FORM_ID = 'royaltiesExportForm';
 const FORM_TIMEOUT_MS = 20_000;
 /** The page fills its lists when it has already loaded. */
 const LISTS_SETTLED_MS = 1000;
-const NO_YEARS_SETTLED_MS = 10_000;
+const EMPTY_LISTS_SETTLED_MS = 10_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
@@ -36,13 +36,15 @@ const STATEMENT_HEADER = /^\uFEFF?Name\tContact ID\tContract ID/;
 /** A table with tabs or other separators, a PDF or a spreadsheet. A page can have tabs, too. */
 const OTHER_FORM = /^\s*([^<\s][^\r\n]*(\t|Contact ID\W+Contract ID)|%PDF|PK)/;
 
-/** Null when the site has no statement yet. That is a failure, unless the account `mayHaveNone`. */
+/** Null when the site has no statement yet. That is a failure, unless the account `mayHaveNone`, and so is a single year without months. */
 export async function openExportPage(
   scrapeWindow: ScrapePage, address: string, { mayHaveNone, clock }: { mayHaveNone: boolean; clock: Clock },
 ): Promise<ExportState | null> {
   const getSettledMs = (form: ExportForm): number | null => {
-    if (readExportState(form)) return LISTS_SETTLED_MS;
-    return mayHaveNone && form.reportTypes.some(Boolean) && !form.years.some(Boolean) ? NO_YEARS_SETTLED_MS : null;
+    const state = readExportState(form);
+    if (state?.latestMonth) return LISTS_SETTLED_MS;
+    const hasNone = mayHaveNone && form.reportTypes.some(Boolean) && !form.years.some(Boolean);
+    return hasNone || (state && (mayHaveNone || state.years.length > 1)) ? EMPTY_LISTS_SETTLED_MS : null;
   };
   const form = await openAccountPage(scrapeWindow, {
     step: 'royalty export',
@@ -55,17 +57,22 @@ export async function openExportPage(
   return readExportState(form);
 }
 
-/** The years, the months of the selected one, and the contracts, each with statements of its own. Null when a list is empty. */
+/**
+ * The years, the number of the last month whose statement is out, also when nothing was sold in it, and the contracts, each with statements
+ * of its own. Null when a list is empty. Only that of the months can be: then `latestMonth` is null.
+ */
 export function readExportState(form: ExportForm) {
   const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
   const years = toNumbers(form.years);
   const months = toNumbers(form.months).filter(month => month >= 1 && month <= 12);
   const [selectedYear] = toNumbers([form.selectedYear]);
-  const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && months.length > 0;
+  const areMonthsRead = months.length > 0 || form.months.every(value => Number(value) === 0);
+  const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && areMonthsRead;
   if (!isFilled || !selectedYear) return null;
+  const latestMonth = months.length > 0 ? selectedYear * 12 + Math.max(...months) - 1 : null;
   // The choice of all contracts has no value. Without a contract, it is the only one.
   const contractIds = form.contractIds.filter(Boolean);
-  return { years, months, selectedYear, contractIds: contractIds.length > 0 ? contractIds : [''] };
+  return { years, latestMonth, contractIds: contractIds.length > 0 ? contractIds : [''] };
 }
 
 /** The statement as a table in text. Empty when the site has none, or shows a page instead, which most likely means the same. */
