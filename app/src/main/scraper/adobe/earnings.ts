@@ -1,6 +1,7 @@
 import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, EARLIEST_DAY, formatUtcDate } from '../../../shared/calendar.ts';
+import { readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
@@ -100,9 +101,11 @@ export const getEarnings = createEarningsReader(async (
   /**
    * Tells which of the days the site need not answer for: those before all that is stored. A first import comes to the earliest last.
    * Before the oldest file that is left, only files that are gone can have sold: there, it goes by what they sold until a month later.
+   * Without any file, it does so only when the site counts no download.
    */
   function createDoubt(days: DateRange): (refused: DateRange) => boolean {
-    const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
+    const isUnsold = readCount(String(accountSummary?.lifetimeDownloads)) === 0;
+    const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? (isUnsold ? today : '')].sort() as [string];
     return ({ endDate }) => {
       const lastDay = syncState.initialImportComplete ? endDate : monthLater;
       return endDate <= lastDay && !hasStoredSales({ startDate: EARLIEST_DAY, endDate: lastDay });

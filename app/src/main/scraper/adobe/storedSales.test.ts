@@ -7,7 +7,7 @@ import { addDays, DAY_MS, formatLocalDate } from '../../../shared/calendar.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
-import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
+import type { AccountSummary, DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { SiteError } from '../pages/siteError.ts';
 import { isWithin } from '../sales/answers.ts';
 import { getEarnings } from './earnings.ts';
@@ -33,7 +33,7 @@ for (const method of ['log', 'warn', 'error'] as const) mock.method(console, met
  * each of the days before.
  */
 async function live(
-  days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[][] = [], firstUpload = '2025-01-01',
+  days: Partial<TestSite>[], storedBefore: RawEarningsTransaction[][] = [], firstUpload = '2025-01-01', accountSummary?: AccountSummary,
 ): Promise<{ stored: string[][]; problems: (RefreshError | null)[] }> {
   for (const table of TABLES) db.exec(`DELETE FROM ${table}`);
   const agency = getAgency('adobe');
@@ -53,7 +53,7 @@ async function live(
     setSystemTime(now);
     const [clock, scrapeWindow] = [createTestClock(now), createTestSite(site)];
     const run = { agency, reader: { getEarnings }, clock, report: () => {}, scrapeWindow };
-    const reading = readSales(run as object as Parameters<typeof readSales>[0], store);
+    const reading = readSales(run as object as Parameters<typeof readSales>[0], store, { accountSummary });
     problems.push(await reading.then(async read => {
       const booking = await bookSales(run, store, read);
       markSalesRead(store, read, clock);
@@ -223,6 +223,14 @@ test('who has begun this winter hears of no sales from before, also when the fir
       },
     })), [], '2025-12-12');
     assert.deepEqual([stored.at(-1)!.length, problems.flatMap((problem, day) => (problem ? [day] : []))], [news.length + 1, toldDays]);
+  }
+});
+
+test('without a file, who has never sold anything hears of no sales from before, but who has is told', async () => {
+  const busy: Partial<TestSite> = { sales: [], onLoad: ({ startDate }) => { if (startDate < '2026-01') throw new SiteError('no such days'); } };
+  for (const [lifetimeDownloads, toldDays] of [['0', []], ['12', [0, 1, 2]]] as const) {
+    const { problems } = await live(Array(4).fill(busy), [], '', { lifetimeDownloads });
+    assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), toldDays);
   }
 });
 
