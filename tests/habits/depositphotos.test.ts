@@ -16,5 +16,5 @@ await testHabits('depositphotos', [
     'a sum below the table', 'files put back', 'blanks that hold words together', 'news in between', 'two days of works',
     'files without details', 'taxes with a minus',
   ],
-  ['a small account'],
+  ['a small account', 'no list before the first sale'],
 ]);

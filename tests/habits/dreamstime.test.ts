@@ -16,6 +16,6 @@ await testHabits('dreamstime', [
     'files put back', 'blanks that hold words together', 'news in between', 'two days of works', 'files without details',
     'amounts before the currency', 'a forbidden file',
   ],
-  ['a small account'],
+  ['a small account', 'no list before the first sale'],
   ['full single pages'],
 ]);

@@ -1,15 +1,37 @@
+import type { AgencyId } from '../../../app/src/shared/agencies.ts';
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
 import type { Sale } from '../contributor.ts';
 import { toDateText } from '../records/depositphotos.ts';
 import { toDay } from '../records/values.ts';
 import { page } from '../site.ts';
-import { among, between, DAILY_AGENCIES, type Habit, type HabitDay, rewrite, rewriteText } from './habit.ts';
+import { among, between, DAILY_AGENCIES, type Habit, type HabitDay, rewrite, rewriteText, type Ways } from './habit.ts';
 
 /** Of a file that is gone. Nothing but a text can say it. */
 const NO_NUMBER = '' as unknown as number;
 
+/** The pages with which the lists of sales begin. */
+const LISTS: Partial<Record<AgencyId, string>> = {
+  adobe: '/insights/sales-earnings', depositphotos: '/sales.html', dreamstime: '/account/earnings-images', pond5: '/my-financials',
+  shutterstock: '/earnings',
+};
+
 /** What single sites do to their pages with sales. */
 export const SALES_HABITS: Record<string, Habit> = {
+  'no list before the first sale': {
+    does: 'shows another page in place of the list of sales on the first day, if nothing was sold until then',
+    sites: Object.fromEntries(Object.entries(LISTS).map(([id, path]): [string, Ways] => [id, {
+      on: between(1, 1),
+      isGenerous: true,
+      books: ({ account }) => {
+        if (account.sales.length > 0) return;
+        Object.assign(account, { balance: 0, payouts: [], items: account.items.map(item => ({ ...item, downloads: 0 })) });
+      },
+      // Every page of Adobe Stock has a state.
+      pages: ({ account }) => (account.sales.length > 0 ? {} : {
+        [path]: () => () => page('Start selling', '<script>__react_context__ = { reduxState: {} };</script>'),
+      }),
+    }])),
+  },
   'a sale without an amount': {
     does: 'shows "$NaN" for one sale',
     sites: among(DAILY_AGENCIES, {

@@ -6,7 +6,7 @@ import type { AgencyId } from '../../shared/agencies.ts';
 import { addDays, EARLIEST_DAY, formatUtcDate } from '../../shared/calendar.ts';
 import { readCount } from '../common/amounts.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
-import { getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
+import { countAssets, getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
 import { parseJson, toText, valueToTimestamp } from '../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
@@ -18,7 +18,6 @@ import { countDaysBetween, MOST_LOOKS_BACK, noteLacking } from '../scraper/lacki
 import { getDays } from '../scraper/sales/answers.ts';
 import { findUnreadMonths, findUnreadYears, getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
-import type { SalesRead } from './salesRead.ts';
 
 /**
  * Most agencies tell how many downloads there ever were. On an odd day, a site can leave out older sales without a word, which
@@ -85,8 +84,8 @@ export async function checkSales(
  * when the sales count as read.
  */
 export async function noteSilence(
-  { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore, { hasShownLatest, isFirstImport }: SalesRead,
-  accountSummary: AccountSummary,
+  { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore,
+  { hasShownLatest, isFirstImport }: { hasShownLatest: boolean; isFirstImport: boolean }, accountSummary: AccountSummary,
 ): Promise<void> {
   const db = getDatabase();
   const notes = getLackingNotes(db, id, ['silence']);
@@ -104,6 +103,16 @@ export async function noteSilence(
     const counts = await countDownloads(db, id, today, accountSummary);
     return counts ? counts.counted > 0 : /[1-9]/.test(toText(accountSummary.availableEarnings));
   }
+}
+
+/** Whether an account without stored sales has never sold anything, as its balance and the agency's counts tell. */
+export async function isUnsold(id: AgencyId, today: string, accountSummary: AccountSummary): Promise<boolean> {
+  const balance = toText(accountSummary.availableEarnings);
+  if (/[1-9]/.test(balance)) return false;
+  const counts = await countDownloads(getDatabase(), id, today, accountSummary);
+  if (counts) return counts.counted === 0;
+  // Where files are counted, one that has sold nothing need not have a number. A missing number of the account says nothing.
+  return balance.includes('0') && (COUNTED_BY_FILE.includes(id) || countAssets(id) === 0);
 }
 
 /** The share that is missing; null when it is so much more than the known one that the site is to be asked once more. */

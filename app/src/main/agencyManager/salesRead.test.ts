@@ -8,6 +8,7 @@ import { saveEarnings } from '../database/assetDb/earningsStore.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { LackingKind, RawEarningsTransaction } from '../database/records.ts';
+import { SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader } from '../scraper/readers.ts';
 import { getDays } from '../scraper/sales/answers.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
@@ -90,6 +91,20 @@ for (const [what, saleDate, isNews] of [['first sale is news', '2026-02-19', tru
     assert.equal(await update([{ id: 7, saleDate, commissionAmount: 1 }]), isNews);
   });
 }
+
+test('another page in place of the sales means that there are none only for who has never sold anything', async () => {
+  const getEarnings = async () => { throw new SiteError('expected page structure not found'); };
+  const read = (lifetimeDownloads: string | null, availableEarnings: string | null) => readSales(
+    { agency, reader: { getEarnings }, scrapeWindow: {}, report: () => {}, clock: createTestClock() } as never, store,
+    { accountSummary: { lifetimeDownloads, availableEarnings } },
+  );
+  for (const [downloads, balance] of [['0', '$0.00'], ['0', null], [null, '$0.00']] as const) {
+    assert.deepEqual((await read(downloads, balance)).earnings, { transactions: [], initialImportComplete: true });
+  }
+  for (const [downloads, balance] of [['3', '$0.00'], ['0', '$1.50'], [null, null]] as const) await assert.rejects(read(downloads, balance), /structure/);
+  saveEarnings(agency.id, [{ id: 7, saleDate: '2026-01-20', commissionAmount: 1 }]);
+  await assert.rejects(read('0', '$0.00'), /structure/);
+});
 
 for (const [rule, read, tries] of [['counts as tried again when it was read', '2026-01', 2], ['waits when only others were read', '2025-12', 1]] as const) {
   test(`a day whose amounts can’t be booked ${rule}`, async () => {

@@ -17,13 +17,14 @@ import { createAsking } from '../scraper/asking.ts';
 import {
   isSpared, isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking, wasLackingBefore,
 } from '../scraper/lacking.ts';
-import { SiteError } from '../scraper/pages/siteError.ts';
+import { isLasting, isOtherPage, SiteError } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
 import type { EarningsReadResult } from '../scraper/records.ts';
 import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
 import { findNewPlaces, isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
+import { isUnsold } from './salesCheck.ts';
 
 export interface SalesRead {
   /** Null when no new sales were due. */
@@ -86,7 +87,8 @@ export async function readSales(
     onAnswer: answer => takeAnswer(answer),
     clock,
   };
-  const earnings = areNewDue || isFirstImport ? await reader.getEarnings(scrapeWindow, agency, syncState, options) : null;
+  const earnings = areNewDue || isFirstImport
+    ? await reader.getEarnings(scrapeWindow, agency, syncState, options).catch(acceptOtherPage) : null;
   await store.saveItems(earnings?.syntheticAssets ?? []);
   saveBalanceSnapshot(agency.id, earnings?.availableEarnings);
   const hasShownLatest = hasShownList;
@@ -98,6 +100,13 @@ export async function readSales(
   const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
   return { earnings, isFirstImport, isHistory, hasShownSales, hasShownLatest, readUntil, answered };
+
+  /** Who has never sold anything can be shown another page in place of an empty list. */
+  async function acceptOtherPage(error: unknown): Promise<EarningsReadResult> {
+    const isNew = accountSummary && !syncState.latestSaleDate && !hasShownSales;
+    if (!isNew || !isOtherPage(error) || isLasting(error) || !await isUnsold(agency.id, today, accountSummary)) throw error;
+    return { transactions: [], initialImportComplete: true };
+  }
 
   /** What was read counts at once. `lookBack`: for this, the site was asked only as it can have kept something back. */
   async function takeAnswer(answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
