@@ -221,6 +221,8 @@ test('a table is sorted by its headings, which keep the keyboard, and its rows o
   for (const key of ['Enter', 'Enter', 'Shift+Tab', 'Enter']) await page.keyboard.press(key);
   assert.deepEqual(await takeSeen(), ['sold desc', 'sold asc', 'word asc']);
   assert.deepEqual(await page.locator('th[aria-sort="ascending"]').allTextContents(), ['Word↑']);
+  await page.getByRole('columnheader', { name: 'Sold' }).click({ position: { x: 2, y: 2 } });
+  assert.deepEqual(await takeSeen(), ['sold desc'], 'all of a heading sorts');
   await page.getByRole('row', { name: '<b>sea</b> 1' }).press('Enter');
   await page.getByRole('rowheader', { name: 'fog' }).click();
   assert.deepEqual(await takeSeen(), ['<b>sea</b>', 'fog']);
