@@ -108,6 +108,20 @@ test('the application opens, answers, survives a crash of its page and ends; the
   });
 });
 
+test('a start goes on when the main page crashes before it is shown', async t => {
+  const application = await launchApplication();
+  t.after(application.end);
+  const crashing = await application.getPage('renderer/index.html');
+  const session = await crashing.context().newCDPSession(crashing);
+  session.send('Page.crash').catch(() => {});
+  await application.waitFor('the message', () => application.getOutput().includes('The main page has crashed'));
+
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${application.port}`);
+  t.after(() => browser.close());
+  const findMain = () => browser.contexts()[0]!.pages().find(page => page.url().includes('index.html'));
+  await waitForFullScreen(await application.waitFor('the page', findMain));
+});
+
 test('a start that fails says what and where, and ends with a failure code', async t => {
   const userDataFolder = join(dataFolder, 'broken');
   const database = join(userDataFolder, 'data', 'pallorin.sqlite');

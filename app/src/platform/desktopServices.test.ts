@@ -192,6 +192,19 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     assert.equal(clicks, 2, 'from the application itself');
   });
 
+  test('a window is shown also after a crash of its page, and the page that it loads next is told', async () => {
+    const crashed = createWindow({ session: 'persist:site', show: false });
+    const gone = new Promise(resolve => crashed.on('page-gone', resolve));
+    await assert.rejects(crashed.load('chrome://crash'));
+    await gone;
+    await crashed.show();
+    await crashed.load('data:text/html,again');
+    await window.focus();
+    await waitForFocus(true);
+    assert.equal(await crashed.runScript('document.hasFocus()'), false);
+    await crashed.close();
+  });
+
   test('full screen covers the whole display and outlasts hiding', async () => {
     await window.setFullScreen(true);
     await window.hide();

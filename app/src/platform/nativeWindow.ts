@@ -158,7 +158,7 @@ function controlThroughDisplay(
   let frame: Frame = { left: 0, right: 0, top: 0, bottom: 0 };
 
   async function readScale(): Promise<number> {
-    const { screenInfos } = await target.page.send('Emulation.getScreenInfos');
+    const { screenInfos } = await browser.connection.send('Emulation.getScreenInfos');
     return screenInfos[0]?.devicePixelRatio ?? 1;
   }
 

@@ -169,6 +169,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       },
     });
     page.on('Inspector.targetCrashed', () => events.emit('page-gone', 'crashed'));
+    page.on('Inspector.targetReloadedAfterCrash', () => behaveUnseen(page, !isVisible).catch(() => {}));
     if (options.popups === 'allow') await allowPopups(browser, target, preparePopup);
     const [port] = await Promise.all([
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
@@ -218,7 +219,8 @@ export function createWindow(options: WindowOptions): AppWindow {
   async function show(takesFocus: boolean): Promise<void> {
     isVisible = true;
     await command('show', async ({ native, page }) => {
-      const [shown] = await Promise.all([native, behaveUnseen(page, false)]);
+      // A crashed page, which can't follow, is told when it is loaded again.
+      const [shown] = await Promise.all([native, behaveUnseen(page, false).catch(() => {})]);
       await shown.show(takesFocus);
     });
   }

@@ -159,7 +159,6 @@ function createManagedMainWindow(workArea: Bounds): void {
     logError(`[startup] Main window failed to load ${redactUrl(url)} (${code}): ${description}`);
     gate.open();
   });
-  window.on('page-gone', () => gate.open());
 }
 
 /**
