@@ -14,10 +14,11 @@ import {
   type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
 } from './index.ts';
 import { getPlaceholder } from './profiles.ts';
+import { closeTarget, openTarget } from './targets.ts';
 import { catchNewWindow, listWindows } from './unseenWindows.ts';
 import { setUserDataFolder } from './userData.ts';
 import { connectToDisplay, numbers } from './x11Connection.ts';
-import { getProperty, internAtom, readNumbers } from './x11Properties.ts';
+import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
 
 const KEYS = { escape: 9, control: 37, s: 39, v: 55, alt: 64 };
 type Chord = (keyof typeof KEYS)[];
@@ -257,6 +258,20 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     };
     assert.equal(await look(await listWindows(connection)), null);
     assert.notEqual(await look(new Set()), null);
+  });
+
+  test('a new window has gone when it is handed over: nobody knows when it is hidden', async () => {
+    const connection = (await connectToDisplay(display.name))!;
+    await withBrowser('persist:site', async browser => {
+      const address = `${browser.placeholder}?caught`;
+      const olderWindows = await listWindows(connection);
+      const end = performance.now() + 30_000;
+      const catching = catchNewWindow(connection, { address }, olderWindows, () => performance.now() > end);
+      const { id } = await openTarget(browser, address, () => browser.openAppWindow(address));
+      const caught = await catching;
+      assert.equal(await isMapped(connection, caught!), false);
+      closeTarget(browser, id);
+    });
   });
 
   test("an agency's hidden window stays unseen although this process is busy when it opens", async () => {

@@ -101,7 +101,7 @@ async function takeControl(
     await native.hide();
     return native;
   }
-  await x11.windows.hide(xWindow);
+  await x11.windows.hide(xWindow, true);
   introduceWindow(x11.display, xWindow);
   if (options.frame !== false && !options.background) await x11.windows.askForFrame(xWindow);
   return controlThroughDisplay(browser, target, windowId, x11.windows, xWindow, options);

@@ -31,8 +31,8 @@ export interface CatchOrder {
 
 /**
  * Takes a window that the browser is about to open out of sight before it appears, so that it neither flashes up nor
- * takes the keyboard: it appears beside the screen and unknown to the window manager. Resolves when it has appeared,
- * with null when it isn't found in time. Hide it then, and make it an ordinary window again with `introduceWindow`.
+ * takes the keyboard: it appears beside the screen and unknown to the window manager. Resolves when it has appeared and gone
+ * again, with null when it isn't found in time. Hide it then, and make it an ordinary window again with `introduceWindow`.
  * Older windows are those that were there before the browser was told to open it.
  */
 export async function catchNewWindow(
@@ -55,6 +55,8 @@ export async function catchNewWindow(
       setOverrideRedirect(display, window, true);
       display.tell(OPCODES.configure, 0, numbers(window, X_POSITION, OUT_OF_SIGHT));
       await waitUntilMapped(display, window);
+      // The window manager shows it all the same if it has met the window before: whoever hides it may be busy for long.
+      display.tell(OPCODES.unmap, 0, numbers(window));
       return window;
     }
     // This process was busy for too long, and the window has appeared: it goes before anything else is asked about it.

@@ -1,7 +1,7 @@
 import { waitUntil } from './patience.ts';
 import type { Size } from './types.ts';
 import { type X11Connection, numbers } from './x11Connection.ts';
-import { getProperty, internAtom, isMapped, readNumbers } from './x11Properties.ts';
+import { getProperty, internAtom, readNumbers } from './x11Properties.ts';
 
 const OPCODES = {
   mapWindow: 8,
@@ -57,7 +57,7 @@ export interface X11 {
   /** Shows a hidden window, with `activate` false without taking the keyboard from another one. */
   show(window: number, activate?: boolean): Promise<void>;
   /** Hides the window and its task bar entry. Its page goes on as if it were visible, display frames included. */
-  hide(window: number): Promise<void>;
+  hide(window: number, isNew?: boolean): Promise<void>;
   /** Brings the window to the front and gives it the keyboard. */
   activate(window: number): Promise<void>;
 }
@@ -138,9 +138,9 @@ export function controlWindows(connection: X11Connection): X11 {
       await finish();
     },
 
-    async hide(window) {
-      // A window that is remembered as hidden but visible is a new one, with the number of one that was closed while hidden.
-      if (statesOfHidden.has(window) && !await isMapped(connection, window)) return;
+    async hide(window, isNew = false) {
+      // A new window can have the number of one that was closed while hidden.
+      if (statesOfHidden.has(window) && !isNew) return;
       const known = await Promise.all(Object.values(STATES).map(getAtom));
       const states = await getNumbers(window, '_NET_WM_STATE');
       statesOfHidden.set(window, new Set(states.filter(state => known.includes(state))));
