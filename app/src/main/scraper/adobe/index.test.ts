@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
+import { rewrite, rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { redirect } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
@@ -110,12 +111,8 @@ test('an update ends when the site writes its amounts in another way, and the ne
   sellToTeam();
   const routes = site.hosts.contributor!;
   const salesEarnings = routes['/insights/sales-earnings']!;
-  routes['/insights/sales-earnings'] = async request => {
-    const { body, ...answer } = await salesEarnings(request);
-    const rewritten = decodeURIComponent(String(body)).replace(/("commissionAmount":)([-\d.]+)/g, (_, key, amount) => (
-      `${key}"${Number(amount).toFixed(2).replace('.', ',')}"`));
-    return { ...answer, body: rewritten.replace(/"(\{.*\})"/s, (_, state: string) => `"${encodeURIComponent(state)}"`) };
-  };
+  routes['/insights/sales-earnings'] = rewrite(text => text.replace(/("commissionAmount":)([-\d.]+)/g, (_, key, amount) => (
+    `${key}"${Number(amount).toFixed(2).replace('.', ',')}"`)))(salesEarnings);
   const countReadable = () => read("SELECT COUNT(earnings_usd) FROM earnings WHERE sale_kind = 'download'");
   const readable = countReadable();
   const { success, error } = await refresh();
@@ -136,10 +133,7 @@ test('another account adds nothing to the stored sales, and after starting anew 
   assertUpdated(await refresh());
   const readStored = () => read('SELECT COUNT(*) || MAX(last_seen_at) FROM earnings');
   const stored = readStored();
-  routes['/'] = async request => {
-    const { body, ...answer } = await dashboard(request);
-    return { ...answer, body: String(body).replace('/contributor/2001/', '/contributor/2002/') };
-  };
+  routes['/'] = rewriteText(/(?<=\/contributor\/)2001/, '2002')(dashboard);
   const { success, message } = await refresh();
   assert.equal(success, false);
   assert.match(message!, /^You are logged in to Adobe Stock as .* \(2002\), but the stored sales are those of .* \(2001\)\./);

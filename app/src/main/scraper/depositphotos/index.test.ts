@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
+import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { json } from '../../../../../tests/sites/site.ts';
 import { createClock, startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
@@ -86,11 +87,7 @@ test('pages that lack a row are not the end of the lists', async () => {
   const { items, sales, payments } = getAccount('depositphotos');
   const routes = site.hosts.main!;
   for (const path of ['/files.html', '/files/page:number.html', '/sales/page:number.html']) {
-    const route = routes[path]!;
-    routes[path] = async request => {
-      const answer = await route(request);
-      return { ...answer, body: String(answer.body).replace(/<tr[^>]*><td>.*?<\/tr>(?=\s*<tr)/s, '') };
-    };
+    routes[path] = rewriteText(/<tr[^>]*><td>.*?<\/tr>(?=\s*<tr)/s, '')(routes[path]!);
   }
   const online = items.filter(item => getStage(item, now) === 'online');
   const window = await openWindow();

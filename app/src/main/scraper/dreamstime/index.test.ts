@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
+import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AppWindow } from '../../../platform/types.ts';
@@ -81,10 +82,7 @@ test('a last page that comes without its files does not end the list', async () 
   const [list] = await openItemLists(window, getAgency('dreamstime'), createTestClock());
   const routes = site.hosts.main!;
   const showFiles = routes['/account/online-files']!;
-  routes['/account/online-files'] = async request => {
-    const { body, ...answer } = await showFiles(request);
-    return { ...answer, body: String(body).replaceAll('account-list__item', '') };
-  };
+  routes['/account/online-files'] = rewriteText(/account-list__item/g, '')(showFiles);
   site.isGenerous = true;
   const { total } = await list!.readPage(1);
   assert.deepEqual(await list!.readPage(Math.ceil(total! / 10)), { rows: [], total, isLast: false });
@@ -100,10 +98,7 @@ test('sales name their files also when the site has renamed one half of the link
   const routes = site.hosts.main!;
   const showSales = routes['/account/earnings-images']!;
   const readChanged = (name: string) => {
-    routes['/account/earnings-images'] = async request => {
-      const { body, ...answer } = await showSales(request);
-      return { ...answer, body: String(body).replaceAll(name, `new-${name}`) };
-    };
+    routes['/account/earnings-images'] = rewriteText(new RegExp(name, 'g'), `new-${name}`)(showSales);
     return getEarnings(window, getAgency('dreamstime'), {}, { clock: createTestClock() });
   };
   site.isGenerous = true;
@@ -124,10 +119,7 @@ test('sales that fit on one page need no pager, and with renamed ones all pages 
   const account = site.contributor.getAccount('dreamstime');
   const [{ sales }, routes] = [account, site.hosts.main!];
   const showSales = routes['/account/earnings-images']!;
-  routes['/account/earnings-images'] = async request => {
-    const { body, ...answer } = await showSales(request);
-    return { ...answer, body: String(body).replaceAll('account-pagination', 'pager') };
-  };
+  routes['/account/earnings-images'] = rewriteText(/account-pagination/g, 'pager')(showSales);
   for (const count of [1, 19, 45]) {
     account.sales = sales.slice(0, count);
     const { transactions, initialImportComplete } = await getEarnings(window, getAgency('dreamstime'), {}, { clock: createTestClock() });
@@ -147,10 +139,7 @@ test('files that fit on one page need no counter, as the account page counts the
   const account = site.contributor.getAccount('dreamstime');
   const [{ items }, routes] = [account, site.hosts.main!];
   const showFiles = routes['/account/online-files']!;
-  routes['/account/online-files'] = async request => {
-    const { body, ...answer } = await showFiles(request);
-    return { ...answer, body: String(body).replace('Showing', '') };
-  };
+  routes['/account/online-files'] = rewriteText(/Showing/, '')(showFiles);
   const count = () => getPortfolio(window, getAgency('dreamstime'), createTestClock());
   await assert.rejects(count, /online total not found/);
   for (const length of [0, 9, 10]) {

@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 import { inspect } from 'node:util';
 
 import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
+import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
 import { redirect, type SiteRequest } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
@@ -94,10 +95,7 @@ test('on the same day only the uploads are looked at, and only their list when n
 test('after a login even a run that only reads uploads looks whose account it is', async () => {
   const host = Object.values(site.hosts).find(routes => '/Account/Profile' in routes)!;
   const profile = host['/Account/Profile']!;
-  host['/Account/Profile'] = async request => {
-    const { body, ...answer } = await profile(request);
-    return { ...answer, body: String(body).replace('6120044', '77') };
-  };
+  host['/Account/Profile'] = rewriteText(/6120044/, '77')(profile);
   updateAgencyState('getty', { isAccountKnown: false });
   const { success, message } = await refresh();
   assert.equal(success, false);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
+import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { toDay } from '../../../../../tests/sites/records/values.ts';
 import { json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
@@ -173,10 +174,7 @@ test('the saved login signs in again also where the site has a start page for ev
 test('sales of a product that is not known are told, and the others are stored', async () => {
   const routes = site.hosts.contributor!;
   const getDay = routes['/earnings/days/:day']!;
-  routes['/earnings/days/:day'] = async request => {
-    const { headers, body } = await getDay(request);
-    return { headers, body: String(body).replaceAll('"Subscriptions"', '"Holograms"') };
-  };
+  routes['/earnings/days/:day'] = rewriteText(/"Subscriptions"/g, '"Holograms"')(getDay);
   passDays(7);
   assert.match({ message: '', ...(await refresh()) }.message, /^Sales from Shutterstock that could not be read: /);
   assert.ok(String(read('SELECT MAX(sale_date) FROM earnings')) > '2026-04-04');
