@@ -133,7 +133,7 @@ test('another account adds nothing to the stored sales, and after starting anew 
   assertUpdated(await refresh());
   const readStored = () => read('SELECT COUNT(*) || MAX(last_seen_at) FROM earnings');
   const stored = readStored();
-  routes['/'] = rewriteText(/(?<=\/contributor\/)2001/, '2002')(dashboard);
+  routes['/'] = rewriteText(/(?<=\/contributor\/)2001(?=\/)/, '2002')(dashboard);
   const { success, message } = await refresh();
   assert.equal(success, false);
   assert.match(message!, /^You are logged in to Adobe Stock as .* \(2002\), but the stored sales are those of .* \(2001\)\./);
