@@ -1,8 +1,8 @@
-import { createGettyAccountPages } from './gettyAccount.ts';
+import { createGettyAccountPages, leadOn } from './gettyAccount.ts';
 import { createGettyPublicPages } from './gettyPublic.ts';
 import { PRIVATE_TEXTS, createBatchRow, createContribution, listBatches } from './records/getty.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, takePage,
+  CHALLENGE, forMembers, type Hosts, json, more, page, type Route, showOne, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const USERNAME_FORM = `<form method="post" action="/username">
@@ -19,7 +19,7 @@ export function createGetty(site: Site): Hosts {
     contributor: {
       '/': forMembers('/sign-in', () => contributorPage(site, 'Contributor home')),
       '/sign-in': ({ isSignedIn }) => {
-        if (isSignedIn) return redirect('/');
+        if (isSignedIn) return leadOn(site, '/');
         return page('Sign in', site.asksFor === 'challenge' ? USERNAME_FORM + CHALLENGE : USERNAME_FORM);
       },
       'POST /username': ({ form }) => {

@@ -41,7 +41,7 @@ export function createGettyAccountPages(
       return redirect(`${origin}/sso?ticket=${ticket}`);
     },
     identity: {
-      '/': () => page('One moment', `<script>setTimeout(() => location.replace('${contributorPage}'), ${400 / site.speed});</script>`),
+      '/': () => leadOn(site, `${contributorPage}sign-in`),
     },
     accountManagement: {
       '/': () => page('Your account'),
@@ -59,6 +59,11 @@ export function createGettyAccountPages(
       'POST /Reports/Royalties': forHandedOver(request => statement(site, request)),
     },
   };
+}
+
+/** A page on the way to another one. */
+export function leadOn({ speed }: Site, address: string): SiteAnswer {
+  return page('One moment', `<script>setTimeout(() => location.replace('${address}'), ${400 / speed});</script>`);
 }
 
 function profile(site: Site): SiteAnswer {

@@ -10,7 +10,7 @@ import { SiteError } from '../pages/siteError.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
 const ENTRY_PATH = '/Account';
-const LINK_TIMEOUT_MS = 15_000;
+const LINK_TIMEOUT_MS = 20_000;
 /** As long as any page may take. */
 const ARRIVAL_TIMEOUT_MS = 90_000;
 const LOOK_INTERVAL_MS = 200;
@@ -40,13 +40,11 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
   info('[getty] Opening Account Management through the contributor site.');
   const waiting = { timeoutMs: LINK_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
   const { host } = new URL(accountSite.origin);
-  // Between the two sites there can be pages that lead on by themselves.
-  await pollPage(async () => [accountSite, contributorSite].some(site => isPageOf(site, scrapeWindow)), waiting);
-  const isFollowed = isPageOf(accountSite, scrapeWindow) || await pollPage(async () => {
-    const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
-    requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
-    return lookInPage(scrapeWindow, followAccountLink, host);
-  }, waiting);
+  // On the way there can be pages that lead on by themselves. The one for logging in does so for whoever is logged in.
+  const isFollowed = await pollPage(async () => isPageOf(accountSite, scrapeWindow)
+    || (isPageOf(contributorSite, scrapeWindow) && lookInPage(scrapeWindow, followAccountLink, host)), waiting);
+  const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
+  if (!isFollowed) requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
   const hasArrived = isFollowed && await pollPage(async () => {
     const isThere = isPageOf(accountSite, scrapeWindow) && !scrapeWindow.isLoading();
     // An error page gives no session: the next page would look as if one had ended.
