@@ -9,6 +9,12 @@ import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/pages/
 import { repeatAttempt, requireNoTrouble } from '../scraper/pages/site.ts';
 import { guardScripts } from './guardedScripts.ts';
 
+/**
+ * So long after it has loaded, a page can still lead on by itself: the one for logging in whoever is signed in, and one for members all
+ * others.
+ */
+export const LEADING_ON_MS = 5000;
+
 /** Whether the address is one that only a signed-in session reaches. */
 export function isAuthenticatedPage(agency: AgencyConfig, address: string): boolean {
   if (!URL.canParse(address)) return false;

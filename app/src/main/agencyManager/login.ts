@@ -157,7 +157,7 @@ async function watchForLogin(
 
 /** Some sites end a successful sign-in on a page of no use. Resolves to whether the check page was loaded instead. */
 export async function redirectIfNeeded(
-  window: AppWindow, agency: AgencyConfig, address: string, hasRecovered: boolean,
+  window: Pick<AppWindow, 'load'>, agency: AgencyConfig, address: string, hasRecovered: boolean,
 ): Promise<boolean> {
   if (hasRecovered) return false;
   try {

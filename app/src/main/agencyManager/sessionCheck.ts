@@ -5,9 +5,9 @@ import { type Clock, systemClock } from '../common/clock.ts';
 import { t } from '../common/translations.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { createScrapeWindow, isAuthenticatedPage, loadSessionPage } from './agencyWindows.ts';
+import { createScrapeWindow, isAuthenticatedPage, LEADING_ON_MS, loadSessionPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
-import { LOGIN_SUCCESS_STABLE_MS, loginAgency } from './login.ts';
+import { loginAgency, redirectIfNeeded } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
 
 interface SessionCheckOptions {
@@ -37,8 +37,9 @@ export async function checkAgencySession(
     window = await createWindow(agency);
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
     await loadSessionPage(window, agency, isLoginDoubtful ? agency.loginUrl : agency.checkUrl, clock);
-    // It can lead on by itself, some time after it has loaded.
-    if (isLoginDoubtful) await clock.sleep(LOGIN_SUCCESS_STABLE_MS);
+    // Some time after it has loaded, a page for logging in can lead on whoever is still signed in, and one for members all others.
+    if (isLoginDoubtful || !isAuthenticatedPage(agency, window.getUrl())) await clock.sleep(LEADING_ON_MS);
+    await redirectIfNeeded(window, agency, window.getUrl(), false);
     const address = window.getUrl();
     debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
     const isStillSignedIn = isAuthenticatedPage(agency, address);

@@ -236,6 +236,17 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.equal(countSentForms('depositphotos'), 0);
     });
 
+    test('a session that the site renews on a page that leads on by itself has not ended', async () => {
+      const site = sites.depositphotos;
+      const routes = site.hosts.main!;
+      const showForm = routes['/login.html']!;
+      routes['/login.html'] = () => page('One moment', `<script>setTimeout(() => location.replace('/renewed'), 500)</script>`);
+      routes['/renewed'] = () => redirect('/home.html', site.openSession());
+      site.expireSessions();
+      assert.equal((await checkAgencySession('depositphotos', { isUnattended: true })).success, true);
+      routes['/login.html'] = showForm;
+    });
+
     test('new details are tried without the old session; when they need the user, only a sign-in saves them', async () => {
       const { account } = sites.depositphotos;
       // While a window is open, the session is cleared without a new browser.
