@@ -72,6 +72,9 @@ function answer(request: IncomingMessage, response: ServerResponse): void {
   if (request.url === '/waiting') {
     return void response.setHeader('content-type', 'text/html').end('<img src="/silent">A page whose picture never comes');
   }
+  if (request.url === '/leads-on') {
+    return void response.setHeader('content-type', 'text/html').end('<script>onload = () => location.replace("/")</script>');
+  }
   if (request.url === '/moved') return void response.writeHead(302, { location: '/', 'set-cookie': 'moved=1' }).end();
   // Sites box in their advertisements.
   if (request.url === '/advertisement') response.setHeader('content-security-policy', 'sandbox allow-scripts allow-popups');
@@ -237,6 +240,12 @@ test('every wait for a page ends, with its reason', async () => {
     await loading;
     await assert.rejects(window.runScript('1'), /runScript: window closed/);
   });
+});
+
+test('a window can begin with a page that leads on as soon as it has loaded', async () => {
+  const open = () => createWindow({ session: 'persist:site', background: true }).load(`${siteUrl}/leads-on`);
+  // A single one may well have its history before the next page comes.
+  await Promise.all(Array.from({ length: 6 }, open));
 });
 
 test('the title names the site that a window shows, when it is another one than the title says', async () => {

@@ -201,8 +201,8 @@ export function createWindow(options: WindowOptions): AppWindow {
     await command('load', async ({ page, loading }) => {
       const isFirst = loading.getWantedUrl() === '';
       await loading.load(url, timeoutMs);
-      // Else "back" would lead to the empty page that the window was opened with.
-      if (isFirst) await page.send('Page.resetNavigationHistory');
+      // Else "back" would lead to the empty page that the window was opened with. A page that leads on at once makes it fail.
+      if (isFirst) await page.send('Page.resetNavigationHistory').catch(() => {});
     });
   }
 
