@@ -147,12 +147,13 @@ test('a first build reads everything; the next refresh of the day leaves the onl
   assert.equal(openWindows, 0);
 });
 
-test('who is not shown the account is asked to log in once, where the check page may be for everybody', async () => {
+test('who is not shown the account is asked to log in once, where the check page is no proof or leads to the login late', async () => {
   for (const [agencyId, error, doubts] of [
     ['adobe', new SiteError('Adobe account summary did not load in time.'), [false, true]],
     ['shutterstock', new SessionError('Shutterstock', 'account summary'), [false, true]],
     ['shutterstock', createConnectionError('Shutterstock', 'ERR_CONNECTION_RESET'), [false]],
-    ['pond5', new SessionError('Pond5', 'account summary'), [false]],
+    ['pond5', new SessionError('Pond5', 'account summary'), [false, true]],
+    ['pond5', new SiteError('Pond5 account summary did not load in time.'), [false]],
   ] as const) {
     connect(agencyId);
     const checkAgencySession = mock.fn<Surroundings['checkAgencySession']>(async () => ({ success: true, state: getAgencyState(agencyId) }));

@@ -14,7 +14,7 @@ import type { AccountSummary } from '../database/records.ts';
 import { getScraper } from '../scraper/index.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
-import { isOtherPage } from '../scraper/pages/siteError.ts';
+import { isOtherPage, SessionError } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
@@ -97,8 +97,7 @@ export async function scrapeAgencyRun(
   }
 
   const scrapeWindow = tellBotChecks(checkedWindow ?? await outside.createScrapeWindow(agency), report);
-  // Where any page of the site counts as signed in, the check can have met one that everybody sees.
-  let mayBeSignedOut = !isLoginDoubtful && agency.authenticatedPath === undefined;
+  let mayBeSignedOut = !isLoginDoubtful;
   try {
     const reader = await outside.getScraper(agencyId);
     const { clock } = outside;
@@ -112,7 +111,10 @@ export async function scrapeAgencyRun(
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
-    if (!mayBeSignedOut || !isOtherPage(error)) {
+    // Where any page of the site counts as signed in, the check can have met one that everybody sees. Other sites can lead to
+    // the login only later.
+    const isSignedOut = agency.authenticatedPath === undefined ? isOtherPage(error) : error instanceof SessionError;
+    if (!mayBeSignedOut || !isSignedOut) {
       const described = describeError(error);
       const message = adviseOnFailure(error, agency.name)
         ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: agency.name }));
