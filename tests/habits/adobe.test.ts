@@ -13,7 +13,7 @@ await testHabits('adobe', [
   ],
   [
     'full pages', 'counts too low', 'times with an offset', 'files put back', 'renamed files', 'news in between',
-    'two days of works', 'amounts before the currency', 'its last year only',
+    'a session renewed elsewhere', 'two days of works', 'amounts before the currency', 'its last year only',
   ],
   ['a small account', 'no list before the first sale'],
   ['busy days without times'],

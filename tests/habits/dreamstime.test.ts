@@ -9,7 +9,7 @@ await testHabits('dreamstime', [
   ],
   [
     'counts too high', 'two days closed', 'full pages', 'a consent dialog', 'renamed files',
-    'a day without details', 'a slow start', 'a renewed session', 'disabled files',
+    'a day without details', 'a slow start', 'a renewed session', 'a session renewed elsewhere', 'disabled files',
   ],
   [
     'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'titles like notices',

@@ -4,7 +4,7 @@ import { createDashboard, createItem, createPaymentRow, createSale } from './rec
 import { listItems, toDay, toMoneyText } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import {
-  forMembers, type Hosts, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
+  forMembers, type Hosts, leadOn, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
@@ -57,7 +57,7 @@ export function createAdobe(site: Site): Hosts {
   return {
     contributor: Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),
     account: {
-      '/sign-in': () => page('Sign in', FORM),
+      '/sign-in': ({ isSignedIn }) => (isSignedIn ? leadOn(site, `${site.getOrigin('contributor')}/portfolio`) : page('Sign in', FORM)),
       'POST /sign-in': ({ form }) => {
         return site.signIn(form.get('username'), form.get('password'), FORM, `${site.getOrigin('contributor')}/portfolio`);
       },

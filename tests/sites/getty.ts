@@ -1,8 +1,8 @@
-import { createGettyAccountPages, leadOn } from './gettyAccount.ts';
+import { createGettyAccountPages } from './gettyAccount.ts';
 import { createGettyPublicPages } from './gettyPublic.ts';
 import { PRIVATE_TEXTS, createBatchRow, createContribution, listBatches } from './records/getty.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, json, more, page, type Route, showOne, type Site, type SiteAnswer, takePage,
+  CHALLENGE, forMembers, type Hosts, json, leadOn, more, page, type Route, showOne, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const USERNAME_FORM = `<form method="post" action="/username">

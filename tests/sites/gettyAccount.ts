@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import {
   type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth,
 } from './records/getty.ts';
-import { more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
+import { leadOn, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
 const SESSION_MS = 8 * 60 * 60 * 1000;
 const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
@@ -59,11 +59,6 @@ export function createGettyAccountPages(
       'POST /Reports/Royalties': forHandedOver(request => statement(site, request)),
     },
   };
-}
-
-/** A page on the way to another one. */
-export function leadOn({ speed }: Site, address: string): SiteAnswer {
-  return page('One moment', `<script>setTimeout(() => location.replace('${address}'), ${400 / speed});</script>`);
 }
 
 function profile(site: Site): SiteAnswer {

@@ -91,6 +91,11 @@ export function page(title: string, content = ''): SiteAnswer {
   };
 }
 
+/** A page on the way to another one. */
+export function leadOn({ speed }: Pick<Site, 'speed'>, address: string): SiteAnswer {
+  return page('One moment', `<script>setTimeout(() => location.replace('${address}'), ${400 / speed});</script>`);
+}
+
 /** One page of a long list, with what sites tell about it. */
 export function takePage<Item>(items: Item[], page: number, size: number) {
   return {

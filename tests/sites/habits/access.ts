@@ -1,4 +1,4 @@
-import { json, page, redirect, type Route, type SiteRequest } from '../site.ts';
+import { json, leadOn, page, redirect, type Route, type SiteRequest } from '../site.ts';
 import { among, between, EVERY_AGENCY, type Habit, rewrite } from './habit.ts';
 
 const NOTICE = `<div role="dialog" style="position: fixed; inset: 0">
@@ -73,6 +73,19 @@ export const ACCESS_HABITS: Record<string, Habit> = {
       pages: () => answerOnce(({ path, query }) => redirect(`${path}?${new URLSearchParams([...query, ['renewed', '1']])}`)),
     }),
   },
+  'a session renewed elsewhere': {
+    does: 'sends visitors to its page for logging in when an update begins and once in its middle, and that leads them on',
+    sites: among(['adobe', 'depositphotos', 'dreamstime', 'shutterstock'], {
+      pages: ({ requests }) => ({
+        '*': show => async request => {
+          const isRenewed = !isForLogin(request) && [1, 9].includes(requests.filter(each => !isForLogin(each)).length);
+          const answer = await show({ ...request, isSignedIn: request.isSignedIn && !isRenewed });
+          const next = isForLogin(request) && answer.headers?.location;
+          return next ? leadOn({ speed: 20 }, next) : answer;
+        },
+      }),
+    }),
+  },
 };
 
 /** Once a day, when the update is well on its way. */
@@ -84,6 +97,10 @@ function answerOnce(answer: Route): Record<string, (show: Route) => Route> {
       return isVisit(request) && visits === 4 ? answer(request) : show(request);
     },
   };
+}
+
+function isForLogin({ path }: SiteRequest): boolean {
+  return /^\/(log|sign)-?in/.test(path);
 }
 
 /** Not a request of a page's script. */

@@ -165,6 +165,19 @@ test('who is not shown the account is asked to log in once, where the check page
   }
 });
 
+test('a session that ends in the middle costs no update', async () => {
+  connect('adobe');
+  const checkAgencySession = mock.fn<Surroundings['checkAgencySession']>(async () => ({ success: true, state: getAgencyState('adobe') }));
+  const getEarnings = async (...values: [unknown, unknown, unknown, any]) => {
+    if (checkAgencySession.mock.callCount() === 1) throw new SessionError('Adobe Stock', 'sales list');
+    return showSales([sale])(...values);
+  };
+  assertUpdated(await refresh('adobe', createSalesReader(getEarnings as never), { checkAgencySession }));
+  assert.deepEqual(checkAgencySession.mock.calls.map(call => call.arguments[1]?.isLoginDoubtful), [false, true]);
+  const percents = progress.flatMap(step => step?.percent ?? []);
+  assert.deepEqual(percents, percents.toSorted((a, b) => a - b), 'the bar never goes back');
+});
+
 test('a failed status check costs a later refresh its completeness and a first build its success', async () => {
   const reader = createReader({ syncSubmissions: () => { throw new TypeError('Adobe Stock lists: changed'); } });
   connect('adobe');

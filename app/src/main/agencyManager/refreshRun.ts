@@ -14,7 +14,7 @@ import type { AccountSummary } from '../database/records.ts';
 import { getScraper } from '../scraper/index.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
-import { isOtherPage, SessionError } from '../scraper/pages/siteError.ts';
+import { isOtherPage, isSessionEnd } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
@@ -58,9 +58,9 @@ export async function scrapeAgencyUnlocked(
   }
 }
 
-/** `isLoginDoubtful`: the run just before met a signed-in page, but not the account. */
+/** `interrupted`: the progress of the run just before. It had met a signed-in page, but then the site asked for a login. */
 export async function scrapeAgencyRun(
-  agencyId: AgencyId, outside = surroundings, isUnattended = false, isLoginDoubtful = false,
+  agencyId: AgencyId, outside = surroundings, isUnattended = false, interrupted: ProgressReporter | null = null,
 ): Promise<ScrapeResult> {
   const startedAt = new Date().toISOString();
   const agency = getAgency(agencyId);
@@ -73,13 +73,14 @@ export async function scrapeAgencyRun(
   const today = formatLocalDate(new Date(outside.clock.now()));
   // A first import has all items anyway.
   const comparison = assetState.initialImportComplete && isCheckDue(agencyId, today);
-  const report = createProgressReporter(agencyId, { assets: isScanDue, statuses: true, comparison }, outside.sendProgress);
+  const stages = { assets: isScanDue, statuses: true, comparison };
+  const report = interrupted ?? createProgressReporter(agencyId, stages, outside.sendProgress);
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
   let checkedWindow: ScrapeWindow | undefined;
   const session = await outside.checkAgencySession(agencyId, {
     isUnattended,
-    isLoginDoubtful,
+    isLoginDoubtful: interrupted !== null,
     clock: outside.clock,
     createWindow: outside.createScrapeWindow,
     keepWindow: window => { checkedWindow = window; },
@@ -97,24 +98,23 @@ export async function scrapeAgencyRun(
   }
 
   const scrapeWindow = tellBotChecks(checkedWindow ?? await outside.createScrapeWindow(agency), report);
-  let mayBeSignedOut = !isLoginDoubtful;
+  // Where any page of the site counts as signed in, the check can have met one that everybody sees.
+  let isCheckDoubtful = agency.authenticatedPath === undefined;
   try {
     const reader = await outside.getScraper(agencyId);
     const { clock } = outside;
     report('summary');
     const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
-    mayBeSignedOut = false;
+    isCheckDoubtful = false;
     return await readAgency({
       startedAt, today, agency, reader, scrapeWindow, assetState, isFirstBuild: !hasAgencyDatabase(state), isScanDue, isUnattended,
-      details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
+      canBeginAnew: !interrupted, details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
     }, accountSummary);
   } catch (error) {
     if (isDamage(error)) throw error;
     logError(`[${agencyId}] Scrape failed:`, error);
-    // Where any page of the site counts as signed in, the check can have met one that everybody sees. Other sites can lead to
-    // the login only later.
-    const isSignedOut = agency.authenticatedPath === undefined ? isOtherPage(error) : error instanceof SessionError;
-    if (!mayBeSignedOut || !isSignedOut) {
+    const isSignedOut = isSessionEnd(error) || (isCheckDoubtful && isOtherPage(error));
+    if (interrupted || !isSignedOut) {
       const described = describeError(error);
       const message = adviseOnFailure(error, agency.name)
         ?? (isOwnTrouble(error) ? described.message : t('scraper.siteChanged', { agency: agency.name }));
@@ -123,7 +123,7 @@ export async function scrapeAgencyRun(
   } finally {
     await closeScrapeWindow(agencyId, scrapeWindow);
   }
-  return scrapeAgencyRun(agencyId, outside, isUnattended, true);
+  return scrapeAgencyRun(agencyId, outside, isUnattended, report);
 }
 
 async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Promise<ScrapeSuccess> {

@@ -17,6 +17,8 @@ export interface RefreshRun {
   isFirstBuild: boolean;
   isScanDue: boolean;
   isUnattended: boolean;
+  /** Whether the update begins once more, with a login, when the site asks for one. */
+  canBeginAnew?: boolean;
   /** The day on which the update began: all of it belongs to this day. */
   today: string;
   details: DetailsReading;

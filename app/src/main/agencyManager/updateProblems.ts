@@ -9,7 +9,7 @@ import { getLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { SALES_NOTES } from '../database/assetDb/salesStore.ts';
 import { isTold, isUrgent } from '../scraper/lacking.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { isOutOfReach, isTimeout } from '../scraper/pages/siteError.ts';
+import { isOutOfReach, isSessionEnd, isTimeout } from '../scraper/pages/siteError.ts';
 import { OtherAccountError } from './account.ts';
 import type { RefreshRun } from './runSteps.ts';
 import type { Booking } from './salesRead.ts';
@@ -24,15 +24,16 @@ const MOST_NAMED_PERIODS = 6;
 
 /**
  * For a step that an update can do without: it goes on when the step fails, also when only its pages keep hanging. But a first
- * build is done only when every step of it succeeded, and a site that is out of reach has no sales to show.
+ * build is done only when every step of it succeeded, and a site that is out of reach or asks for a login has no sales to show.
  */
 export async function tolerate(
-  run: Pick<RefreshRun, 'agency' | 'isFirstBuild' | 'failures'>, stage: string, step: () => Promise<void>, areSalesRead = false,
+  run: Pick<RefreshRun, 'agency' | 'isFirstBuild' | 'canBeginAnew' | 'failures'>,
+  stage: string, step: () => Promise<void>, areSalesRead = false,
 ): Promise<void> {
   try {
     await step();
   } catch (error) {
-    const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error));
+    const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error)) || (run.canBeginAnew && isSessionEnd(error));
     if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
     logError(`[${run.agency.id}] ${stage} failed; the sales are updated all the same:`, error);
     run.failures.push(describeError(error, stage));

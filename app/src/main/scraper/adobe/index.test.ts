@@ -67,17 +67,12 @@ test('a first import whose list ended too early has the missing files at once', 
   routes['/portfolio'] = portfolio;
 });
 
-test('a changed page and a session that ends half-way name their step, and the next refresh catches up', async () => {
-  const readFailure = async (): Promise<string | undefined> => {
-    const { success, error } = await refresh();
-    assert.equal(success, false);
-    return error?.message;
-  };
+test('a changed page names its step, a session that ends half-way asks for a login, and the next refresh catches up', async () => {
   passDays(12);
   sellToTeam();
 
   site.trouble = { kind: 'nonsense', path: '/insights/sales-earnings' };
-  assert.equal(await readFailure(), 'Adobe earnings page failed: page state missing');
+  assert.equal((await refresh()).error?.message, 'Adobe earnings page failed: page state missing');
   site.trouble = null;
 
   const routes = site.hosts.contributor!;
@@ -86,7 +81,7 @@ test('a changed page and a session that ends half-way name their step, and the n
     site.expireSessions();
     return redirect(`${site.getOrigin('account')}/sign-in`);
   };
-  assert.equal(await readFailure(), 'Adobe Stock other payments: the site has ended the session. Please log in again.');
+  assert.match((await refresh({ isUnattended: true })).message!, /^Adobe Stock asks for a new login\. /);
   routes['/insights/other-payments'] = otherPayments;
 
   await signIn();

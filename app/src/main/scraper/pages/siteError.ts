@@ -188,6 +188,11 @@ export function isOtherPage(error: unknown): boolean {
   return error instanceof SiteError && error.code === null && error.status === null;
 }
 
+/** Whether the site asks for a login. */
+export function isSessionEnd(error: unknown): boolean {
+  return error instanceof SiteError && error.kind === ERROR_KIND.AUTH;
+}
+
 /** Whether the site has answered that there is no such page. */
 export function isMissing(error: unknown): boolean {
   return error instanceof SiteError && error.status === 404;

@@ -66,10 +66,7 @@ test('a first import that is interrupted goes on with its month, and every sale 
   site.onRequest = ({ params }) => {
     if (params.month?.startsWith('2025')) site.expireSessions();
   };
-  const { success, error } = await refresh();
-  assert.deepEqual([success, error?.message], [
-    false, 'Shutterstock earnings page: the site has ended the session. Please log in again.',
-  ]);
+  assert.match((await refresh({ isUnattended: true })).message!, /^Shutterstock asks for a new login\. /);
   assert.ok(readMonths().includes('2026-01'));
 
   site.onRequest = () => {};
@@ -123,7 +120,7 @@ test('adjustments are not gone when the session ends before they are shown', asy
     site.expireSessions();
     return { ...json({}), status: 401 };
   };
-  assert.equal((await refresh()).error?.message, 'Shutterstock earnings page: the site has ended the session. Please log in again.');
+  assert.match((await refresh({ isUnattended: true })).message!, /^Shutterstock asks for a new login\. /);
   routes['/earnings/adjustments'] = getAdjustments;
   await signIn();
 });
