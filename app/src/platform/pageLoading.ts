@@ -103,6 +103,7 @@ export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, 
   function finish(): void {
     if (current.isLoaded) return;
     current.isLoaded = true;
+    isLoading = false;
     if (!current.isPage) return;
     if (!attempt) listener.finished();
     else if (attempt.isAccepted) attempt.end();

@@ -223,6 +223,7 @@ test('every wait for a page ends, with its reason', async () => {
     await assert.rejects(window.load(`${siteUrl}/broken`, { timeoutMs: 30_000 }), { code: 'ERR_CONNECTION_CLOSED' });
     await window.load(`${siteUrl}/waiting`, { timeoutMs: 30_000 });
     assert.equal(await window.runScript('document.body.innerText'), 'A page whose picture never comes');
+    assert.equal(window.isLoading(), false);
     await window.load(siteUrl);
     assert.deepEqual(failures, ['ERR_UNSAFE_PORT', 'ERR_TIMED_OUT', 'ERR_CONNECTION_CLOSED']);
     await assert.rejects(window.runScript('new Promise(() => { location.reload(); })'));
