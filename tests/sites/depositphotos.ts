@@ -6,18 +6,22 @@ import {
   takePage,
 } from './site.ts';
 
-const FORM = `<form method="post" action="/login.html">
+const FORM = `<form method="post" action="/login.html" onkeyup="send.disabled = !email.value || !password.value">
   <input id="email" name="email"><input id="password" name="password" type="password">
-  <button type="submit">Log In</button>
+  <button type="submit" id="send" disabled>Log In</button>
 </form>`;
 
 /** The form comes only when the user has chosen it over the other sign-in services. */
 const CHOICE = `
+  <p>Subscribe, or pay one-time. News by mail: <input type="email"></p>
+  <form style="visibility: hidden">Join free: <input type="email"><input type="password"></form>
   <button>Login with Another Service</button>
   <button id="withEmail">Login with
     Email</button>
   <script>
-    document.querySelector('#withEmail').onclick = event => { event.target.outerHTML = ${JSON.stringify(FORM)}; };
+    addEventListener('load', () => setTimeout(() => {
+      document.querySelector('#withEmail').onclick = event => { event.target.outerHTML = ${JSON.stringify(FORM)}; };
+    }, 100));
   </script>`;
 
 /** Each type has pages of another length. */

@@ -2,14 +2,15 @@ import { createGettyAccountPages } from './gettyAccount.ts';
 import { createGettyPublicPages } from './gettyPublic.ts';
 import { PRIVATE_TEXTS, createBatchRow, createContribution, listBatches } from './records/getty.ts';
 import {
-  CHALLENGE, forMembers, type Hosts, json, leadOn, more, page, type Route, showOne, type Site, type SiteAnswer, takePage,
+  AROUND_SIGN_IN, CHALLENGE, forMembers, type Hosts, json, leadOn, more, page, type Route, showOne, type Site, type SiteAnswer,
+  takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
-const USERNAME_FORM = `<form method="post" action="/username">
-  <input name="username"><button type="submit">Next</button>
-</form>`;
-const PASSWORD_FORM = `<form method="post" action="/password">
-  <input name="password" type="password"><button type="submit">Sign in</button>
+const USERNAME_FORM = `${AROUND_SIGN_IN}<form method="post" action="/username">
+  <input name="username"><button disabled>Next</button>
+</form>${UNSEEN_CHALLENGE}`;
+const PASSWORD_FORM = `${AROUND_SIGN_IN}<form method="post" action="/password">
+  <input name="password" type="password"><button disabled>Sign in</button>
 </form>`;
 
 export function createGetty(site: Site): Hosts {

@@ -10,19 +10,22 @@ import {
 /** The dialog lies over the site's pages. Its fields are in no form, and its tabs have a "Log In" too. */
 const DIALOG = `
   <input id="headerSearch" type="text" placeholder="Search">
+  <p>Subscribe, or pay one-time. News by mail: <input type="email"></p>
   <button id="open">Log In</button>
   <div class="LoginModal" hidden>
     <div class="LoginModal-switchTabs"><button>Log In</button><button>Sign Up</button></div>
     <div id="message"></div>
     <div id="fields">
       <input id="inputLoginModalLogin" placeholder="Email or Username"><input type="password" placeholder="Password">
-      <button class="LoginModal-mainButton">Log In</button>
+      <button class="LoginModal-mainButton" disabled>Log In</button>
     </div>
   </div>
   <script>
     const [dialog, message, fields] = ['.LoginModal', '#message', '#fields'].map(each => document.querySelector(each));
     document.querySelector('#open').onclick = () => { dialog.hidden = false; };
-    document.querySelector('.LoginModal-mainButton').onclick = async () => {
+    const button = document.querySelector('.LoginModal-mainButton');
+    fields.oninput = () => setTimeout(() => { button.disabled = [...fields.querySelectorAll('input')].some(field => !field.value); });
+    button.onclick = async () => {
       const [username, password] = [...fields.querySelectorAll('input')].map(field => field.value);
       const answer = await fetch('/login', { method: 'POST', body: new URLSearchParams({ username, password }) });
       const { next, text, isFormOver } = await answer.json();

@@ -4,16 +4,16 @@ import { listItems } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import { createEarningsApi, showEarnings, statePage } from './shutterstockEarnings.ts';
 import {
-  CHALLENGE, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer,
-  takePage,
+  AROUND_SIGN_IN, CHALLENGE, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, showPage, type Site,
+  type SiteAnswer, takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
 /** With the invisible badge of a challenge, which every ordinary sign-in page has. */
-const FORM = `<form method="post" action="/login">
+const FORM = `${AROUND_SIGN_IN}<form method="post" action="/login">
   <input name="username" placeholder="Email or username"><input name="password" type="password">
-  <button type="submit">Log in</button>
+  <button disabled>Log in</button>
 </form>
-<div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>`;
+<div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>${UNSEEN_CHALLENGE}`;
 
 /** Each kind has pages of another length. */
 export const ITEMS_PER_PAGE: Record<string, number> = { photo: 20, video: 3 };

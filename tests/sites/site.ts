@@ -144,6 +144,20 @@ export function json(data: unknown): SiteAnswer {
 
 export const WRONG_DETAILS = '<p role="alert">Incorrect user name or password.</p>';
 export const CHALLENGE = '<iframe src="/captcha-delivery/puzzle" width="300" height="200"></iframe>';
+/** Ordinary sign-in pages hold one out of sight, until it is needed. */
+export const UNSEEN_CHALLENGE = `<div class="g-recaptcha" style="visibility: hidden">${CHALLENGE}</div>`;
+/**
+ * What else ordinary sign-in pages hold: a search, a folded form for new members, and a script that comes late and lets a
+ * button work when something was typed.
+ */
+export const AROUND_SIGN_IN = `<form action="/search"><input type="text" name="words"><button>Search</button></form>
+  <form action="/join" method="post" style="height: 0; overflow: hidden"><input type="email"><input type="password"><button>Join</button></form>
+  <script>
+    const listen = () => {
+      oninput = ({ target }) => setTimeout(() => { target.form.querySelector('button').disabled = false; }, 100);
+    };
+    onload = () => setTimeout(listen, 500);
+  </script>`;
 export const CODE_FORM = '<p>We sent you a verification code.</p><input name="digits" inputmode="numeric">';
 
 export const BOT_CHECK_ANSWER = '/bot-check/answer';

@@ -90,6 +90,21 @@ describe('signing in', { concurrency: 2 }, () => {
   describe('shutterstock', IN_ORDER, () => {
     testDriver('shutterstock');
 
+    test('a picture that never comes doesn’t keep the form from being sent', async () => {
+      const { shutterstock } = sites;
+      const { account } = shutterstock.hosts;
+      const usual = account!['/login']!;
+      shutterstock.expireSessions();
+      shutterstock.trouble = { kind: 'hang', path: '/picture' };
+      account!['/login'] = () => page('Log in', `<img src="/picture"><form method="post">
+        <input name="username"><input name="password" type="password"><button>Log in</button>
+      </form>`);
+      const timing = { ...TIMING, stepTimeoutMs: 5000 };
+      assert.deepEqual(await attemptAutoLogin('shutterstock', shutterstock.account, DRIVERS.shutterstock!, timing), { status: 'ok' });
+      account!['/login'] = usual;
+      shutterstock.trouble = null;
+    });
+
     test('a password goes to no other site, and into no address', async () => {
       const site = sites.shutterstock;
       site.expireSessions();
@@ -161,6 +176,12 @@ describe('signing in', { concurrency: 2 }, () => {
         assert.deepEqual(await attempt('getty', undefined, { settleMs: 20_000 }), result);
       }
       getty.trouble = null;
+    });
+
+    test('an answer to the password that takes long is waited for', async () => {
+      sites.getty.trouble = { kind: 'late', path: '/password', ms: 1500 };
+      assert.deepEqual(await attempt('getty', undefined, { settleMs: 500 }), { status: 'ok' });
+      sites.getty.trouble = null;
     });
   });
 

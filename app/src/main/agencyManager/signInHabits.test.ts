@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, describe, mock, test } from 'node:test';
 
+import { rewriteText } from '../../../../tests/sites/habits/habit.ts';
 import { startSites } from '../../../../tests/sites/index.ts';
-import { CHALLENGE, json, page, redirect, type Route, type Site } from '../../../../tests/sites/site.ts';
+import { CHALLENGE, CODE_FORM, json, page, redirect, type Route, type Site } from '../../../../tests/sites/site.ts';
 import { useUnseenBrowser } from '../../../../tests/support/unseenBrowser.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { createWindow } from '../../platform/index.ts';
@@ -57,10 +58,14 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     routes: () => ({ 'POST /login': () => showForm(NAME_FIELD + PASSWORD_FIELD, 'Das Passwort stimmt leider nicht.') }),
     outcome: 'notSaved',
   }, {
-    title: 'has something to say after a login',
+    title: 'shows its form for new members above the login, and has something to say after that',
     host: 'account',
-    routes: site => ({ 'POST /login': () => redirect('/news', site.openSession()), '/news': () => page('New terms') }),
-    outcome: 'verifiedWithUser',
+    routes: site => ({
+      '/login': rewriteText(/height: 0;/, '')(site.hosts.account!['/login']!),
+      'POST /login': () => redirect('/news', site.openSession()),
+      '/news': () => page('Turn on two-step verification'),
+    }),
+    outcome: 'verified',
   }],
   depositphotos: [{
     title: 'begins anew without a word',
@@ -73,6 +78,14 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     host: 'main',
     routes: () => ({ 'POST /login': () => json({ text: 'Das hat nicht geklappt.' }) }),
     outcome: 'notSaved',
+  }, {
+    title: 'asks for a code on a page that offers the login, too',
+    host: 'main',
+    routes: site => ({
+      'POST /login': () => json({ next: '/code' }),
+      '/code': rewriteText(/$/, CODE_FORM)(site.hosts.main!['/']!),
+    }),
+    outcome: 'verifiedWithUser',
   }, {
     title: 'has the visitor’s language in its addresses',
     host: 'main',
@@ -88,6 +101,11 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     outcome: 'verified',
   }],
   dreamstime: [{
+    title: 'has something to say after a login',
+    host: 'main',
+    routes: site => ({ 'POST /login.php': () => redirect('/news', site.openSession()), '/news': () => page('New terms') }),
+    outcome: 'verified',
+  }, {
     title: 'shows its form again, with a challenge',
     host: 'main',
     routes: () => ({
@@ -107,6 +125,11 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     title: 'begins anew without a word',
     host: 'contributor',
     routes: () => ({ 'POST /password': () => redirect('/sign-in') }),
+    outcome: 'notSaved',
+  }, {
+    title: 'is in trouble',
+    host: 'contributor',
+    routes: () => ({ 'POST /password': () => showForm(PASSWORD_FIELD, 'Something went wrong. Please try again.') }),
     outcome: 'notSaved',
   }, {
     title: 'does not know the name',

@@ -2,7 +2,7 @@ import type { Driver, FormAnswer } from './runner.ts';
 import { type SignInTools, createFormScript, toInvalidScript } from './signInTools.ts';
 
 export const dreamstime: Driver = {
-  buildFormScript: createFormScript(takeStep, { shownBy: 'layoutBox' }),
+  buildFormScript: createFormScript(takeStep, { passwordField: '#loginfrm #pass', button: '#loginbtn' }),
   invalidScript: toInvalidScript(
     /incorrect|invalid|wrong|doesn.t match|not recognized|no account|does not match/i, '#loginfrm #pass',
   ),
@@ -13,17 +13,9 @@ export const dreamstime: Driver = {
  * The button does nothing before the site's own sign-in script has loaded, and that loads when the form first gets the
  * focus, which a hidden window never has.
  */
-function takeStep(page: SignInTools, username: string, password: string): FormAnswer {
-  const passwordField = page.findShown('#loginfrm #pass');
+function takeStep(page: SignInTools, username: string, password: string): FormAnswer | null {
   const usernameField = page.findShown('#loginfrm #uname');
-  if (!passwordField || !usernameField) return page.asksForCode() ? 'challenge' : 'unknown';
-  if (passwordField.dataset.vtFilled) return 'waiting';
-  if (!isReady(usernameField.dataset)) return 'opening';
-
-  page.fillBoth(usernameField, username, passwordField, password);
-  const submit = page.findShown('#loginfrm #loginbtn');
-  submit?.click();
-  return submit ? 'password' : 'unknown';
+  return usernameField && !isReady(usernameField.dataset) ? 'opening' : page.signIn(username, password);
 
   /** The field's marks say when it got the focus (`vtFocusAt`), and when the script was found loaded (`vtReadyAt`). */
   function isReady(marks: DOMStringMap): boolean {

@@ -9,7 +9,7 @@ import { getPageStatus } from '../../scraper/pages/openPage.ts';
 import type { ScrapeWindow } from '../../scraper/pages/scrapeWindow.ts';
 import { withoutLanguage } from '../../scraper/pages/site.ts';
 import { getSiteAdvice } from '../../scraper/pages/siteAdvice.ts';
-import { createSessionCheckWindow, isAuthenticatedPage, loadSessionPage } from '../agencyWindows.ts';
+import { createSessionCheckWindow, isAuthenticatedPage, LEADING_ON_MS, loadSessionPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
 
 /** What a form script found in the page, and what it did there. */
@@ -40,7 +40,7 @@ export interface Driver {
   buildFormScript(credentials: Credentials, ownDomains: string[], isPasswordSent: boolean): string;
   /** The page script that counts the texts with which the page rejects the details. */
   invalidScript: string;
-  /** How long the site may take to answer the password. Default 3000. */
+  /** How long the form may stand after the password was sent: some sites sign in slowly. Default 12,000. */
   settleMs?: number;
 }
 
@@ -57,6 +57,8 @@ const STEP_TIMEOUT_MS = 20_000;
 const POLL_MS = 500;
 /** How long a signed-in page must hold: sites redirect slowly. */
 const STABLE_MS = 2000;
+/** The script of a page can start so much later than the page has loaded. Until then, the form does nothing. */
+const LISTENING_MS = 1500;
 /** A site can ask for the user name on two pages. If it asks on a third one, it has not accepted the name. */
 const MOST_USERNAME_PAGES = 2;
 
@@ -89,19 +91,22 @@ async function signIn(
   const traceAddress = createTrace(agency.id, startedAt);
   const traceStep = createTrace(agency.id, startedAt);
   let submits = 0;
-  let lastSubmitAt = 0;
+  /** When a page was last loading, or a form was sent. */
+  let lastStepAt = startedAt;
   let hasFollowedLanding = false;
   let signedInSince: number | null = null;
   let isPasswordSent = false;
   let latest: Look = { answer: 'unknown', complaints: 0 };
   let complaintsBefore = 0;
+  /** What the answer to the password seems to mean. If the page for logging in then leads on, it was news or the like. */
+  let verdict: AutoLoginResult | null = null;
 
   for (; Date.now() - startedAt < 3 * timing.stepTimeoutMs; await sleep(timing.pollMs)) {
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
     const address = window.getUrl();
     traceAddress('at', address);
     // A site can also refuse the password by not answering.
-    if (address === '' && isPasswordSent) return { status: 'needsUser', isDoubtful: true };
+    if (address === '' && isPasswordSent) return verdict ?? { status: 'needsUser', isDoubtful: true };
     if (address === '') throw new Error(`${agency.name}: the page after the sign-in form could not be loaded`);
     if (isAuthenticatedPage(agency, address)) {
       const result = await confirmSignIn();
@@ -113,6 +118,10 @@ async function signIn(
       await window.load(agency.checkUrl).catch(() => {});
       continue;
     }
+    if (window.isLoading()) lastStepAt = Date.now();
+    const waitedMs = Date.now() - lastStepAt;
+    if (verdict && waitedMs > LEADING_ON_MS) return verdict;
+    if (verdict || waitedMs < LISTENING_MS) continue;
 
     const formScript = driver.buildFormScript(credentials, getAgencyDomains(agency.id), isPasswordSent);
     const lookScript = `{ complaints: ${driver.invalidScript}, answer: ${onlyOnOwnPage(agency.id, address, formScript)} }`;
@@ -124,19 +133,26 @@ async function signIn(
     // Some pages always have a text that reads like a refusal: what is there before the details are sent doesn't count. But
     // on the page that follows the user name, such a text can be the refusal of that name.
     if (submits === 0 || answer === 'password') complaintsBefore = complaints;
-    if (answer === 'challenge') return { status: 'needsUser' };
     if (answer === 'username' || answer === 'password') {
       submits += 1;
-      lastSubmitAt = Date.now();
+      lastStepAt = Date.now();
       isPasswordSent = answer === 'password';
       if (!isPasswordSent && submits > MOST_USERNAME_PAGES) break;
-    } else if (isPasswordSent && Date.now() - lastSubmitAt > (driver.settleMs ?? 3000)) {
-      break;
+    } else if (answer === 'challenge' || (isPasswordSent && waitedMs > (driver.settleMs ?? 12_000))) {
+      if (!isPasswordSent) break;
+      verdict = judge();
+      await window.load(agency.loginUrl).catch(() => {});
+      lastStepAt = Date.now();
     }
   }
-  if (latest.complaints > complaintsBefore) return { status: 'invalid' };
-  const isDoubtful = submits > 0 && ['username', 'waiting', 'opening'].includes(latest.answer);
-  return { status: 'needsUser', ...(isDoubtful && { isDoubtful }) };
+  return verdict ?? judge();
+
+  function judge(): AutoLoginResult {
+    const { answer, complaints } = latest;
+    if (answer !== 'challenge' && complaints > complaintsBefore) return { status: 'invalid' };
+    const isDoubtful = submits > 0 && ['username', 'waiting', 'opening'].includes(answer);
+    return { status: 'needsUser', ...(isDoubtful && { isDoubtful }) };
+  }
 
   /** Null as long as the signed-in page may still lead on. */
   async function confirmSignIn(): Promise<AutoLoginResult | null> {

@@ -3,10 +3,11 @@ import type { PageTools } from '../../scraper/pages/pageTools.ts';
 import type { Driver, FormAnswer } from './runner.ts';
 
 interface SiteHabits {
-  /** What tells whether the site shows an element: a box in the layout, or an `offsetParent`. */
-  shownBy: 'layoutBox' | 'offsetParent';
-  /** Texts of the site's own, besides the usual ones, with which it asks for a second sign-in step. */
-  codeTexts?: string[];
+  /** Whether it can ask for the user name on a page of its own, before the password. */
+  isNameFirst?: boolean;
+  /** Selectors, where the site is known to have its own. */
+  passwordField?: string;
+  button?: string;
 }
 
 interface SignInOptions extends SiteHabits {
@@ -17,18 +18,19 @@ interface SignInOptions extends SiteHabits {
 
 export type SignInTools = ReturnType<typeof createSignInTools>;
 
-/** A step of the sign-in, carried out in the page. */
-type FormScript = (page: SignInTools, username: string, password: string) => FormAnswer;
+/** A step of the sign-in, carried out in the page; null when that offers none. */
+type FormScript = (page: SignInTools, username: string, password: string) => FormAnswer | null;
 
 /** Gives the text that runs the step in the page. */
-export function createFormScript(step: FormScript, habits: SiteHabits): Driver['buildFormScript'] {
+export function createFormScript(step: FormScript, habits: SiteHabits = {}): Driver['buildFormScript'] {
   return ({ username, password }, ownDomains, isPasswordSent) => (
     toPageScript(runStep, createSignInTools, { ...habits, ownDomains, isPasswordSent }, step, username, password));
 }
 
 /** The text that counts how often the page says that the details are wrong while their form is still there. */
 export function toInvalidScript(texts: RegExp, formField: string): string {
-  const count = `(document.body?.innerText ?? '').match(${new RegExp(texts, 'gi')})?.length ?? 0`;
+  // A site in trouble says that something went wrong.
+  const count = `(document.body?.innerText ?? '').replace(/went wrong/gi, '').match(${new RegExp(texts, 'gi')})?.length ?? 0`;
   return `(document.querySelector(${JSON.stringify(formField)}) ? ${count} : 0)`;
 }
 
@@ -38,28 +40,53 @@ function runStep(
   password: string,
 ): FormAnswer {
   const tools = createTools(page, options);
-  if (options.isPasswordSent) {
-    const passwordField = tools.findShown('input[type=password]');
-    // The site shows its form again, perhaps with a challenge.
-    if (passwordField && !passwordField.dataset.vtFilled) return 'waiting';
-    if (!passwordField && tools.asksForCode()) return 'challenge';
-  }
-  return tools.hasChallenge() ? 'challenge' : step(tools, username, password);
+  // The site shows its form again, perhaps with a challenge.
+  if (options.isPasswordSent && tools.passwordField && !tools.passwordField.dataset.vtFilled) return 'waiting';
+  const isCodeWanted = !tools.passwordField && tools.asksForCode();
+  return isCodeWanted || tools.hasChallenge() ? 'challenge' : step(tools, username, password) ?? 'unknown';
 }
 
 /** Runs in the page. `vtFilled` and `vtOpened` mark in the agency's page what this sign-in has already done there. */
-function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomains, isPasswordSent }: SignInOptions) {
-  function isShown(element: HTMLElement): boolean {
-    const isLaidOut = shownBy === 'offsetParent' ? element.offsetParent !== null : page.isShown(element);
-    return isLaidOut && !(element as HTMLInputElement).disabled;
+function createSignInTools(page: PageTools, options: SignInOptions) {
+  const { isNameFirst, ownDomains, isPasswordSent } = options;
+  const passwordFields = findAllShown(options.passwordField ?? 'input[type=password]:not([autocomplete~=new-password i])');
+  // There can be a form for new members, too. If the button doesn't tell which is which, only the user can choose.
+  const passwordField = passwordFields.findLast(field => isForLogin(findButton(field)))
+    ?? (passwordFields.length === 1 ? passwordFields[0] : undefined);
+
+  /** What a page may need later, such as the form for new members, can lie in its layout unseen: folded up, or outside of it. */
+  function isShown(element: Element): boolean {
+    for (let box = element.parentElement; box && box !== document.body; box = box.parentElement) {
+      if (box.clientHeight === 0 && box.scrollHeight > 0 && getComputedStyle(box).overflow !== 'visible') return false;
+    }
+    const { height, right, bottom } = element.getBoundingClientRect();
+    return height > 0 && right + scrollX > 0 && bottom + scrollY > 0
+      && element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
   }
 
-  function findAllShown<E extends HTMLElement = HTMLElement>(selector: string, scope: ParentNode = document): E[] {
-    return [...scope.querySelectorAll<E>(selector)].filter(isShown);
+  function findAllShown(selector: string, scope: ParentNode = document): HTMLInputElement[] {
+    return [...scope.querySelectorAll<HTMLInputElement>(selector)].filter(element => !element.disabled && isShown(element));
   }
 
-  function findShownByText(selector: string, text: RegExp, scope?: ParentNode): HTMLElement | undefined {
-    return findAllShown(selector, scope).find(element => text.test(page.text(element)!));
+  /** Right before the password: the page can have other fields, as for a search or for the address that gets its news. */
+  function findUsernameField(): HTMLInputElement | undefined {
+    const inputs = findAllShown('input:not([id*=search i])', passwordField?.form ?? document);
+    const fields = inputs.filter(({ type }) => /text|email|password/.test(type));
+    if (passwordField) return fields[fields.indexOf(passwordField) - 1];
+    return fields.find(field => /user|email/i.test([field.type, field.name, field.id, field.autocomplete].join())) ?? fields[0];
+  }
+
+  function isForLogin(button: HTMLElement | undefined): boolean {
+    return /^(log|sign) ?in$/i.test(page.text(button) ?? '');
+  }
+
+  /** The button stands behind the field. A page's script can send the form from any kind of button. */
+  function findButton(field: HTMLInputElement): HTMLButtonElement | undefined {
+    const controls: Element[] = [...field.form?.elements ?? document.querySelectorAll('input, button')];
+    const behind = controls.slice(controls.indexOf(field)) as HTMLButtonElement[];
+    const buttons = behind.filter(({ type }) => type === 'submit' || type === 'button');
+    const known = buttons.find(button => options.button && button.matches(options.button)) ?? buttons.find(isForLogin);
+    return known ?? (options.button ? undefined : buttons.find(({ type }) => type === 'submit') ?? buttons[0]);
   }
 
   /**
@@ -83,60 +110,70 @@ function createSignInTools(page: PageTools, { shownBy, codeTexts = [], ownDomain
   }
 
   function fill(field: HTMLInputElement, value: string): void {
-    if (field.type === 'password' && field.form) secure(field.form);
+    if (field.value === value) return;
     field.focus();
     // The page's framework may have put a setter of its own on the field.
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, value);
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    field.dispatchEvent(new Event('change', { bubbles: true }));
+    for (const type of ['input', 'keyup', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  }
+
+  function pressEnter(field: HTMLInputElement): void {
+    const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true };
+    field.dispatchEvent(new KeyboardEvent('keydown', enter));
   }
 
   return {
-    isPasswordSent,
+    passwordField,
 
-    findShown: <E extends HTMLElement = HTMLInputElement>(selector: string, scope?: ParentNode): E | undefined => {
-      return findAllShown<E>(selector, scope)[0];
-    },
+    findShown: (selector: string): HTMLInputElement | undefined => findAllShown(selector)[0],
 
-    findShownByText,
-
-    /** Whether the user can see a bot check. Ordinary pages hold small invisible frames of one, too. */
+    /** Whether the user can see a bot check. Ordinary pages hold small frames of one, too, and large ones that wait unseen. */
     hasChallenge: (): boolean => {
       const frames = 'iframe[src*="captcha-delivery" i], iframe[src*="datadome" i], iframe[src*="hcaptcha" i], '
         + 'iframe[src*="recaptcha" i][src*="bframe" i]';
       return [...document.querySelectorAll(frames)].some(frame => {
         const { width, height } = frame.getBoundingClientRect();
-        return width > 50 && height > 50;
+        return width > 50 && height > 50 && isShown(frame);
       });
     },
 
+    /** Whether the site answers the password with the question for a code. Other pages can have such words, too. */
     asksForCode: (): boolean => {
-      const text = (document.body?.innerText ?? '').toLowerCase();
-      const usual = ['verification code', 'two-step', '2-step', 'authenticator', 'one-time', 'enter the code'];
-      return [...usual, ...codeTexts].some(part => text.includes(part));
+      const texts = /verification code|two-step|2-step|authenticator|one-time (pass|code)|enter the code|verify it/i;
+      return isPasswordSent && texts.test(document.body?.innerText);
     },
 
-    fill,
+    /**
+     * Fills the form and presses its button, or Enter where it has none; null without a form. A page can take a moment to see
+     * that the fields are filled: then the button is pressed at a later poll. A mark has the polls after that leave it alone.
+     */
+    signIn: (username: string, password: string): FormAnswer | null => {
+      const usernameField = findUsernameField();
+      const field = isNameFirst ? passwordField ?? usernameField : usernameField && passwordField;
+      if (!field) return null;
+      // One field can serve for both, in turn.
+      const answer = passwordField ? 'password' : 'username';
+      if (isPasswordSent || field.dataset.vtFilled === answer) return 'waiting';
 
-    /** Marks the form, so that later polls leave it alone. */
-    fillBoth: (usernameField: HTMLInputElement, username: string, passwordField: HTMLInputElement, password: string): void => {
-      passwordField.dataset.vtFilled = '1';
-      fill(usernameField, username);
-      fill(passwordField, password);
+      if (passwordField?.form) secure(passwordField.form);
+      if (usernameField) fill(usernameField, username);
+      if (passwordField) fill(passwordField, password);
+      const button = findButton(field);
+      if (button?.matches(':disabled')) return 'opening';
+      field.dataset.vtFilled = answer;
+      if (button) button.click();
+      else pressEnter(field);
+      return answer;
     },
 
     /** Presses the control that brings up the sign-in form, but only once on a page. */
-    openOnce: (text: RegExp): boolean => {
-      const control = findShownByText('button, a', text);
-      if (!control || document.body.dataset.vtOpened) return false;
+    openOnce: (text: RegExp): FormAnswer | null => {
+      const controls = [...document.querySelectorAll<HTMLElement>('button, a')].filter(element => text.test(page.text(element)!));
+      const control = controls.find(isShown);
+      if (!control || document.body.dataset.vtOpened) return null;
       document.body.dataset.vtOpened = '1';
       control.click();
-      return true;
-    },
-
-    pressEnter: (field: HTMLInputElement): void => {
-      const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true };
-      field.dispatchEvent(new KeyboardEvent('keydown', enter));
+      return 'opening';
     },
   };
 }
