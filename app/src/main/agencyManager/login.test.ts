@@ -39,6 +39,6 @@ test('only a signed-in page that stays counts, and a sign-in that strays is led 
 
 test('a user who does nothing ends the sign-in', async () => {
   const { window } = visit([SIGN_IN_PAGE]);
-  const message = 'Login for Pond5 timed out after 2 minutes.';
+  const message = 'Login for Pond5 timed out after 15 minutes.';
   await assert.rejects(waitForSuccessfulLogin(window, pond5, { ...TIMING, timeoutMs: 20 }), { message });
 });

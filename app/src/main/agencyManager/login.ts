@@ -21,7 +21,8 @@ import { beginSessionWork, noteSignIn, noteSignOut } from './sessionState.ts';
 export const LOGIN_CHECK_INTERVAL_MS = 500;
 /** Sites redirect slowly after a sign-in: a signed-in page counts when it has stayed this long. */
 export const LOGIN_SUCCESS_STABLE_MS = 2000;
-export const LOGIN_TIMEOUT_MS = 120_000;
+/** The user may have to look for the password first, and then wait for a code by mail. */
+export const LOGIN_TIMEOUT_MS = 15 * 60_000;
 
 /** The window was there, but the user closed it or let the time run out. */
 class LoginNotCompletedError extends Error {}
@@ -119,7 +120,7 @@ export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyCo
     end.signal.addEventListener('abort', window.on('closed', cancel));
   });
   const timeout = sleep(timing.timeoutMs, undefined, { signal: end.signal }).then(() => {
-    throw new LoginNotCompletedError(`Login for ${agency.name} timed out after 2 minutes.`);
+    throw new LoginNotCompletedError(`Login for ${agency.name} timed out after ${LOGIN_TIMEOUT_MS / 60_000} minutes.`);
   });
   try {
     await Promise.race([watchForLogin(window, agency, timing, end.signal), closed, timeout]);
