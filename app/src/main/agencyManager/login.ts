@@ -102,9 +102,9 @@ export function createLoginWindow(agency: AgencyConfig): Promise<AppWindow> {
 async function loginByHand(agency: AgencyConfig): Promise<void> {
   const window = await createLoginWindow(agency);
   try {
+    noteSignIn(agency.id);
     await window.load(agency.loginUrl);
     await waitForSuccessfulLogin(window, agency);
-    noteSignIn(agency.id);
     // The saved details are tried again: a site in trouble can seem to refuse the right ones, too.
     setVainLogins(agency.id, 0);
   } finally {

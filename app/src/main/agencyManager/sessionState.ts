@@ -21,7 +21,7 @@ export function beginSessionWork(agencyId: AgencyId): SessionWork {
   };
 }
 
-/** After each sign-in the account can be another one than before. */
+/** Before each sign-in: the site can let another account in, also when the attempt seems to have failed. */
 export function noteSignIn(agencyId: AgencyId): void {
   updateAgencyState(agencyId, { isAccountKnown: false, otherAccount: null, updateProblem: null });
 }

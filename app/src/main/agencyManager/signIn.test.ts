@@ -278,7 +278,9 @@ describe('signing in', { concurrency: 2 }, () => {
         const byHand = async (): Promise<SessionResult> => ({ success, state: getAgencyState('depositphotos') });
         return verifyAndStoreCredentials('depositphotos', account.username, account.password, byHand);
       };
+      updateAgencyState('depositphotos', { isAccountKnown: true });
       assert.deepEqual(await verify(false), { success: false, status: 'cancelled' });
+      assert.equal(getAgencyState('depositphotos').isAccountKnown, false, 'another account can have signed in all the same');
       assert.equal(getCredentialSummary('depositphotos').hasCredentials, false);
       assert.deepEqual(await verify(true), { success: true, status: 'verifiedWithUser' });
       assert.equal(getCredentialSummary('depositphotos').hasCredentials, true);
@@ -365,12 +367,14 @@ describe('signing in', { concurrency: 2 }, () => {
       assert.equal(getAgencyState('adobe').enabled, true);
 
       sites.adobe.expireSessions();
+      updateAgencyState('adobe', { isAccountKnown: true });
       const askUser = mock.fn();
       const cancelled = checkAgencySession('adobe', { onLoginWindow: askUser });
       while (askUser.mock.callCount() === 0) await sleep(50);
       await (await findLoginWindow('adobe')).close();
       const { success, message, error, state } = await cancelled;
       assert.deepEqual([success, state.enabled, state.status], [false, true, 'loggedOut']);
+      assert.equal(state.isAccountKnown, false, 'another account can have signed in all the same');
       assert.equal(message, 'Adobe Stock asks for a new login. Update again, and log in if a window asks you to.');
       assert.equal(error, 'Login for Adobe Stock was cancelled before login completed.');
 

@@ -33,9 +33,8 @@ const REFUSED = Infinity;
 export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
   const driver = DRIVERS[agencyId];
   if (!driver) return { status: 'error', message: 'Automatic login is not supported for this agency yet.' };
-  const result = await runDriver(agencyId, credentials, driver);
-  if (result.status === 'ok') noteSignIn(agencyId);
-  return result;
+  noteSignIn(agencyId);
+  return runDriver(agencyId, credentials, driver);
 }
 
 export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
