@@ -30,7 +30,7 @@ function visit(addresses: string[]) {
 test('only a signed-in page that stays counts, and a sign-in that strays is led back once', async () => {
   mock.method(console, 'log', () => {});
   const { window, loads, left } = visit([
-    STRAY, STRAY, SIGNED_IN, SIGN_IN_PAGE, SIGNED_IN, BROKEN, BROKEN, SIGNED_IN, SIGNED_IN, 'not looked at',
+    SIGNED_IN, SIGNED_IN, SIGN_IN_PAGE, STRAY, STRAY, SIGNED_IN, SIGN_IN_PAGE, SIGNED_IN, BROKEN, BROKEN, SIGNED_IN, SIGNED_IN, 'not looked at',
   ]);
   await waitForSuccessfulLogin(window, pond5, TIMING);
   assert.deepEqual(loads, [pond5.checkUrl]);

@@ -13,7 +13,7 @@ import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
 import { getPageStatus } from '../scraper/pages/openPage.ts';
 import { withoutLanguage } from '../scraper/pages/site.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { createAgencyWindow, isAuthenticatedPage } from './agencyWindows.ts';
+import { createAgencyWindow, isAuthenticatedPage, LEADING_ON_MS } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials, setVainLogins } from './credentialStore.ts';
 import { beginSessionWork, noteSignIn, noteSignOut } from './sessionState.ts';
@@ -134,6 +134,8 @@ async function watchForLogin(
 ): Promise<void> {
   let hasRecovered = false;
   let signedInSince: number | null = null;
+  // The first page can pass for signed in, and lead to the login only some time after it has loaded.
+  let neededMs = LEADING_ON_MS;
   for (;;) {
     await sleep(intervalMs, undefined, { signal });
     if (window.isDestroyed()) {
@@ -146,10 +148,11 @@ async function watchForLogin(
     // An error page or a bot check stands at the address of the page that it keeps back.
     } else if (!isAuthenticatedPage(agency, address) || await getPageStatus(window) >= 400) {
       signedInSince = null;
+      neededMs = stableMs;
     } else if (signedInSince === null) {
       signedInSince = performance.now();
       info(`[${agency.id}] Authenticated page detected. Waiting for stability:`, redactUrl(address));
-    } else if (performance.now() - signedInSince >= stableMs) {
+    } else if (performance.now() - signedInSince >= neededMs) {
       info(`[${agency.id}] Login successful:`, redactUrl(address));
       return;
     }

@@ -389,7 +389,7 @@ describe('signing in', { concurrency: 2 }, () => {
       const contributor = sites.adobe.hosts.contributor!;
       const showPortfolio = contributor['/portfolio']!;
       const signInPage = `${sites.adobe.getOrigin('account')}/sign-in`;
-      contributor['/portfolio'] = () => page('One moment', `<script>setTimeout(() => location.assign('${signInPage}'), 500)</script>`);
+      contributor['/portfolio'] = () => page('One moment', `<script>setTimeout(() => location.assign('${signInPage}'), 3000)</script>`);
       const { success, state } = await checkAgencySession('adobe', { isUnattended: true, isLoginDoubtful: true });
       contributor['/portfolio'] = showPortfolio;
       assert.deepEqual([success, state.status], [false, 'loggedOut']);

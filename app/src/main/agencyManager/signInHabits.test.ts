@@ -74,9 +74,12 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     outcome: 'notSaved',
   }],
   pond5: [{
-    title: 'refuses on the same page',
+    title: 'shows everybody the page for members first, and refuses on the page for logging in',
     host: 'main',
-    routes: () => ({ 'POST /login': () => json({ text: 'Das hat nicht geklappt.' }) }),
+    routes: () => ({
+      '/my-recent-sales': () => page('My sales', `<script>setTimeout(() => location.replace('/'), 3000)</script>`),
+      'POST /login': () => json({ text: 'Das hat nicht geklappt.' }),
+    }),
     outcome: 'notSaved',
   }, {
     title: 'asks for a code on a page that offers the login, too',

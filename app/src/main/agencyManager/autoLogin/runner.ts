@@ -55,14 +55,12 @@ export type AutoLoginResult =
 
 const STEP_TIMEOUT_MS = 20_000;
 const POLL_MS = 500;
-/** How long a signed-in page must hold: sites redirect slowly. */
-const STABLE_MS = 2000;
 /** The script of a page can start so much later than the page has loaded. Until then, the form does nothing. */
 const LISTENING_MS = 1500;
 /** A site can ask for the user name on two pages. If it asks on a third one, it has not accepted the name. */
 const MOST_USERNAME_PAGES = 2;
 
-const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: STABLE_MS };
+const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: LEADING_ON_MS };
 
 /** Signs in with these details in a hidden window. Never rejects. */
 export async function attemptAutoLogin(
