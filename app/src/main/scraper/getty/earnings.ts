@@ -156,7 +156,7 @@ export const getEarnings = createEarningsReader(async (
     const { channel, month } = statement;
     const sales = readStatements([text], channel, month).transactions;
     const isWithoutItems = channel === 'standard' && sales.some(({ sourceRow }) => toRecord(sourceRow)['Asset Number'] === undefined);
-    const months = sales.map(getStatement);
+    const months = sales.map(({ sourceRow }) => getStatement({ royaltyMonth: toRecord(sourceRow)['Royalty Month'] }));
     const [other] = months;
     // Late corrections can be all of another month. But then the site has a statement of its own for that one.
     const isOfOther = other && !months.includes(month) && text === await download({ ...statement, month: other });

@@ -71,17 +71,18 @@ test('a shared invoice keeps its sales when the statement of one contract is not
   for (const [index, text] of [videos, photos].entries()) assert.deepEqual(read([text], both), [both[index]]);
 });
 
-test('an invoice that comes again in another month is a sale of its own, however often both are read', () => {
+test('an invoice that comes again in another month is a sale of its own, unless it is the same row, however often both are read', () => {
   const stored = new Map<string, RawEarningsTransaction>();
-  const read = (royaltyMonth: string, amount: string): void => {
+  const read = (month: string, royaltyMonth: string, amount: string): void => {
     const statement = createStatement(['77', royaltyMonth, '05-jul-2026', '9', 'PHOTO', amount]);
-    for (const sale of readStatements([statement], 'standard', '2026-05', id => stored.get(id) ?? null).transactions) {
+    for (const sale of readStatements([statement], 'standard', month, id => stored.get(id) ?? null).transactions) {
       stored.set(String(sale.transactionId), sale);
     }
   };
-  for (const [month, amount] of [['may-2026', '5'], ['aug-2026', '-5'], ['mei-2026', '4'], ['aug-2026', '-4']] as const) {
-    read(month, amount);
-  }
+  for (const [month, royaltyMonth, amount] of [
+    ['2026-05', 'may-2026', '5'], ['2026-08', 'aug-2026', '-5'], ['2026-05', 'mei-2026', '4'], ['2026-08', 'may-2026', '-4'],
+    ['2026-09', 'may-2026', '-4'],
+  ] as const) read(month, royaltyMonth, amount);
   assert.deepEqual([...stored].map(([id, { earnings }]) => [id, earnings]), [
     ['getty-standard-77', 4], ['getty-standard-77-9', -4],
   ]);

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 
 import { toCalendarDay } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
@@ -86,8 +87,8 @@ function createTransaction(row: StatementRow, channel: Channel, month: string): 
     currencyCode: row.Currency || 'USD',
     licenseFeeUsd: readNumber(row['License Fee in USD']),
     royaltyRate: readNumber(row['Royalty Rate']),
-    // Without it, nothing would tell that the sale is already stored.
-    royaltyMonth: parseRoyaltyMonth(row['Royalty Month']) ? row['Royalty Month']! : month,
+    // It tells on which statement the sale stands. The column can name another month, as for late royalties, or be missing.
+    royaltyMonth: parseRoyaltyMonth(row['Royalty Month'])?.startsWith(month) ? row['Royalty Month']! : month,
     royaltyPayDate: row['Royalty Pay Date'] || null,
     invoiceNumber: row['Invoice Number'] || null,
     collection: row.Collection || null,
@@ -127,7 +128,7 @@ function createTransactionId(row: StatementRow, channel: Channel): string {
 function keepApart(transactions: readonly RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
   const taken = new Set<string>();
   return transactions.map(sale => {
-    const isTaken = (id: string): boolean => taken.has(id) || nameTarget(findStored(id) ?? sale) !== nameTarget(sale);
+    const isTaken = (id: string): boolean => taken.has(id) || !isSameSale(findStored(id) ?? sale, sale);
     const invoiceId = String(sale.transactionId);
     const itemId = `${invoiceId}-${toText(toRecord(sale.sourceRow)['Asset Number'])}`;
     let transactionId = invoiceId;
@@ -135,6 +136,11 @@ function keepApart(transactions: readonly RawEarningsTransaction[], findStored: 
     taken.add(transactionId);
     return { ...sale, transactionId };
   });
+}
+
+/** The site can correct a row of a statement, and list a late royalty on several of them. */
+function isSameSale(stored: RawEarningsTransaction, sale: RawEarningsTransaction): boolean {
+  return nameTarget(stored) === nameTarget(sale) || isDeepStrictEqual(stored.sourceRow, sale.sourceRow);
 }
 
 /** The month, the contract and the item of a sale. */

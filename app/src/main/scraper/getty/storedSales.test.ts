@@ -184,6 +184,15 @@ test('a site that excuses itself for weeks costs no royalty, and the user hears 
   assert.equal(await update(29, listRoyalties), 60);
 });
 
+test('royalties stay that name another month than their statement, as late ones do', async () => {
+  const listLate = (month: string, contract: string): TestRoyalty[] => (
+    listRoyalties(month, contract).map((royalty, index) => (index === 0 ? { ...royalty, month: 'jan-2026' } : royalty)));
+  for (const day of [1, 2, 3, 10]) assert.equal(await update(day, listLate), 60);
+  // Databases have them under the month that they name.
+  db.exec(`UPDATE earnings SET raw_json = json_set(raw_json, '$.royaltyMonth', raw_json ->> '$.sourceRow."Royalty Month"')`);
+  for (const day of [11, 12, 19]) assert.equal(await update(day, listLate), 60);
+});
+
 test('half a statement on two days takes no royalty with it, also where all of them are older than the statement', async () => {
   const listOld = (month: string, contract: string): TestRoyalty[] => (
     listRoyalties(month, contract).map(royalty => ({ ...royalty, day: '05-dec-2025', month: `${month}-2026` })));
