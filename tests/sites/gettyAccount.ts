@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
 import {
-  type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth,
+  type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth, listPublicItems,
 } from './records/getty.ts';
 import { leadOn, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
@@ -73,6 +73,8 @@ function profile(site: Site): SiteAnswer {
     `<form><input id="Details_VendorId" ${value}></form>`, `<form><input name="Details.VendorId" ${value}></form>`,
     `<input name="Account.VendorId" ${value}><form action="/Account/Profile"></form>`,
   ]);
+  // A new contributor can have none before the first item is public.
+  const hasPortfolio = listPublicItems(site).length > 0 || showOne(site, [true, false])[0];
   return page('Profile', `
     <main class="content"></main>
     <script>
@@ -84,7 +86,7 @@ function profile(site: Site): SiteAnswer {
           <input name="Details.Email" value="${PRIVATE_TEXTS.email}">
           ${more(site, `<input id="Details_ProfileAttributes_PortfolioName" value="${accountSummary.contributorName}">
             <a href="${site.getOrigin('public')}/blog/portfolio/tips">Tips</a>`)}
-          <a href="${accountSummary.publicProfileUrl!.replace('/portfolio/', '/es/portfolio/')}">Portfolio</a>
+          ${hasPortfolio ? `<a href="${accountSummary.publicProfileUrl!.replace('/portfolio/', '/es/portfolio/')}">Portfolio</a>` : ''}
           ${more(site, `<table class="table table-striped">
             <tbody><tr><td colspan="5">2026</td></tr>${rows.map(createTableRow).join('')}</tbody>
           </table>`)}`)};

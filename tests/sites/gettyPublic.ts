@@ -30,6 +30,7 @@ function portfolio(site: Site, { query, headers }: SiteRequest): SiteAnswer {
   const wanted = Number(query.get('page') ?? 1);
   if (wanted > PAGES_FOR_ALL) return redirect('/sign-in');
   const items = listPublicItems(site).filter(item => isWanted(item, query));
+  if (listPublicItems(site).length === 0 && !site.isGenerous) return { ...page('Not found'), status: 404 };
   if (items.length === 0) return showNothing(site);
   const pageSize = String(headers.cookie).includes('grid=fixed') ? DENSE_PAGE_SIZE : PAGE_SIZE;
   const lastPage = Math.ceil(items.length / pageSize);

@@ -103,8 +103,8 @@ async function readGetty(
     portfolio: null as object | null, publicScan: { run: false, reason: 'status-only' }, assetDetails: [] as RawAssetRecord[],
   };
   if (!statusOnly) {
-    // Statements and uploads are on other sites.
-    await tolerate(run, 'public-scan', async () => {
+    // Statements and uploads are on other sites. So a first build can do without it, too: the next run makes up for it.
+    await tolerate({ ...run, isFirstBuild: false }, 'public-scan', async () => {
       const { portfolio, decision } = await take('public-counts', () => countPublicItems(run));
       const assetDetails = await take('public-scan', () => scanPublicItems(run, decision));
       Object.assign(publicPart, { portfolio, publicScan: decision, assetDetails });
@@ -129,8 +129,9 @@ async function readGetty(
   // Only at the end: until then, what was stored has been seen by nobody, and the day does not count as done.
   inTransaction(db, () => {
     if (sales) markSalesRead(store, sales, clock);
-    if (statusOnly || failures.length > 0) return;
+    if (statusOnly) return;
     if (isFirstBuild) markInitialImportComplete('getty');
+    if (failures.length > 0) return;
     markAssetSyncComplete('getty');
     setRunState(db, 'getty', KEY_LAST_SUCCESS, now.toISOString());
   });

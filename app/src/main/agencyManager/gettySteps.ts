@@ -5,6 +5,7 @@ import { getAgencyState } from '../agencies/agencyState.ts';
 import {
   getAssetSyncState, getDatabase, saveAccountSummarySnapshot, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
+import { countRecords } from '../database/assetDb/agencyRecords.ts';
 import { getListedAssets } from '../database/assetDb/assetsStore.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, LATEST_STATEMENT } from '../database/assetDb/runState.ts';
@@ -87,7 +88,7 @@ export async function signIn(run: GettyRun, stage = 'session', hasMoved = false)
   await ensureEspLogin(run);
   // If the sign-in has waited for the user, the progress still says so.
   report.goOn();
-  if (!hasMoved && agency.portfolioUrl && getAgencyState('getty').isAccountKnown) return null;
+  if (!hasMoved && getAgencyState('getty').isAccountKnown) return null;
 
   const accountSummary = await getAccountSummary(scrapeWindow, agency, clock);
   if (requireStoredAccount('getty', accountSummary)) {
@@ -95,12 +96,6 @@ export async function signIn(run: GettyRun, stage = 'session', hasMoved = false)
   }
   saveAccountSummarySnapshot('getty', accountSummary);
   agency.portfolioUrl = accountSummary.publicProfileUrl ?? agency.portfolioUrl;
-  if (!agency.portfolioUrl) {
-    throw new GettyScrapeError({
-      step: 'public-profile-url', kind: ERROR_KIND.SHAPE, expected: 'publicProfileUrl', found: accountSummary,
-      message: 'The public portfolio address was not found on the account page.',
-    });
-  }
   await signIn(run, stage);
   return accountSummary;
 }
@@ -110,6 +105,7 @@ export async function countPublicItems(run: GettyRun) {
   const { isFirstBuild, now, today } = run;
   const db = getDatabase();
   const portfolio = await findPortfolio(run);
+  if (!portfolio) return { portfolio, decision: { run: false, reason: 'no-portfolio' } };
   const publicCount = portfolio.portfolioSize as number;
   const lacking = getLackingNotes(db, 'getty', ['list', 'batch']);
   const decision = decidePublicScan({
@@ -124,14 +120,25 @@ export async function countPublicItems(run: GettyRun) {
   return { portfolio, decision };
 }
 
-/** The contributor can rename the portfolio. Then it has another address, which the account tells, and the old one shows nothing. */
-async function findPortfolio(run: GettyRun): Promise<PortfolioSnapshot> {
+/**
+ * The contributor can rename the portfolio. Then it has another address, which the account tells, and the old one shows nothing. Null when
+ * there is none, as before the first item is public.
+ */
+async function findPortfolio(run: GettyRun): Promise<PortfolioSnapshot | null> {
   const { agency, scrapeWindow, clock, report } = run;
+  const db = getDatabase();
+  const look = async () => (agency.portfolioUrl ? nullIfMissing(getPortfolio(scrapeWindow, agency, clock)) : null);
   report('portfolio');
-  const portfolio = await nullIfMissing(getPortfolio(scrapeWindow, agency, clock));
-  if (portfolio && (portfolio.portfolioSize || !getPortfolioTotal(getDatabase(), 'getty'))) return portfolio;
-  await signIn(run, 'portfolio', true);
-  return getPortfolio(scrapeWindow, agency, clock);
+  const hadItems = Boolean(getPortfolioTotal(db, 'getty'));
+  const portfolio = await look();
+  if (portfolio && (portfolio.portfolioSize || !hadItems)) return portfolio;
+  const accountSummary = await signIn(run, 'portfolio', true);
+  const found = await look();
+  if (found || !(hadItems || countRecords(db, 'getty').sales > 0)) return found;
+  throw new GettyScrapeError({
+    step: 'public-profile-url', kind: ERROR_KIND.SHAPE, expected: 'publicProfileUrl', found: accountSummary,
+    message: 'The public portfolio address was not found on the account page.',
+  });
 }
 
 /**

@@ -92,3 +92,21 @@ test('batches that the site refuses for days cost only themselves, and come with
   assertUpdated(await refresh());
   assert.equal(countMissing(), 0);
 });
+
+test('a public site that refuses its visitors, or has no portfolio any more, costs only what it alone shows, and the user hears of it', async () => {
+  await deleteRecords('getty');
+  updateAgencyState('getty', { lastUpdate: null, lastSync: 'never' });
+  const told: unknown[] = [];
+  for (const status of [403, 403, 404]) {
+    site.trouble = ({ host }) => (host === 'public' ? { kind: 'status', status } : null);
+    const { message, notificationBaselineOnly } = (await refresh()) as ScrapeSuccess;
+    told.push([message?.split('.')[0], notificationBaselineOnly]);
+    assertSalesAsRecorded('getty', site);
+    passDays(1);
+  }
+  const problem = 'There was a problem while reading the portfolio of Getty / iStock';
+  assert.deepEqual(told, [[problem, true], [problem, false], [problem, false]]);
+  site.trouble = null;
+  assertUpdated(await refresh());
+  assert.equal(read("SELECT COUNT(*) FROM assets WHERE status = 'online'"), listPublicItems(site).length);
+});
