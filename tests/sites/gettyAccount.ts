@@ -7,6 +7,8 @@ import { leadOn, more, page, redirect, type Route, showOne, type Site, type Site
 
 const SESSION_MS = 8 * 60 * 60 * 1000;
 const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
+/** Hidden in the site's pages until the contributor changes something. */
+const PASSWORD_DIALOG = '<dialog><input name="CurrentPassword" type="password"></dialog>';
 const STATEMENT_FIELDS = {
   __RequestVerificationToken: PRIVATE_TEXTS.token, reportTypes: 'monthly', exportIStockHistory: 'false',
 };
@@ -54,7 +56,7 @@ export function createGettyAccountPages(
       '/Account': forHandedOver(() => page('Your account')),
       '/Account/Profile': forHandedOver(() => profile(site)),
       '/Error': () => page('Something went wrong'),
-      '/Reports/None': () => page('No royalties'),
+      '/Reports/None': () => page('No royalties', PASSWORD_DIALOG),
       '/Reports/Export': forHandedOver(() => exportPage(site)),
       'POST /Reports/Royalties': forHandedOver(request => statement(site, request)),
     },
@@ -106,7 +108,7 @@ function exportPage(site: Site): SiteAnswer {
     statementYear: years, statementMonth: [...(site.isGenerous ? [0] : []), ...months],
     contractId: [...(site.isGenerous ? [''] : []), ...Object.values(CONTRACTS)],
   };
-  return page('Export', `
+  return page('Export', `${PASSWORD_DIALOG}
     <form id="royaltiesExportForm" method="post" action="/Reports/Royalties">
       <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
       <select id="reportTypes" name="reportTypes"></select>
@@ -130,7 +132,7 @@ function statement(site: Site, { form }: SiteRequest): SiteAnswer {
   const rows = createStatement(site, `${form.get('Years')}-${form.get('Months')}`, channel, form.get('contractId')!);
   if (!rows) {
     return showOne(site, [
-      { ...page('Not found'), status: 404 }, page('No royalties in this month'),
+      { ...page('Not found'), status: 404 }, page('No royalties in this month', PASSWORD_DIALOG),
       ...['Export', 'None'].map(target => redirect(`/Reports/${target}?of=${form.get('Years')}-${form.get('Months')}-${channel}`)),
     ])[0]!;
   }

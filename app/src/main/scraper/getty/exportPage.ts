@@ -98,13 +98,14 @@ export async function downloadStatement(
 
 /**
  * A lost session and a changed table must not pass for a month without a statement. Any other page does, wherever it is: an excuse can
- * look the same, so such months are asked for once more.
+ * look the same, so such months are asked for once more. Where the form's own page `hasPasswordField`, such a field tells nothing.
  */
 export function readAnswer(
-  { status, address, text }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
+  { status, address, text, hasPasswordField }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
 ): string {
   if (status === 404) return '';
-  const isSignIn = /login|sign-?in/i.test(new URL(address).pathname) || /<input[^<>]+type=["']?password/i.test(text);
+  const isSignIn = /login|sign-?in/i.test(new URL(address).pathname)
+    || (!hasPasswordField && /<input[^<>]+type=["']?password/i.test(text));
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
   if (STATEMENT_HEADER.test(text)) return text;
@@ -142,7 +143,8 @@ async function sendForm(page: PageTools, formId: string, fields: Record<string, 
       method: 'POST', credentials: 'include', body, signal: AbortSignal.timeout(timeoutMs),
     });
     const { status, url: address } = response;
-    return { failure: null, status, address, text: await response.text() };
+    const hasPasswordField = document.querySelector('input[type=password]') !== null;
+    return { failure: null, status, address, text: await response.text(), hasPasswordField };
   } catch (error) {
     // Without a session, the site leads to another host, from which a page gets no answer. From the form's own address it then does so, too.
     const again = await fetch(location.href, { redirect: 'manual', signal: AbortSignal.timeout(10_000) }).catch(() => null);
