@@ -4,6 +4,7 @@ import type { Clock } from '../common/clock.ts';
 import { isPageOf } from '../scraper/getty/accountManagement.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
 import { pollPage } from '../scraper/pages/pageLoading.ts';
+import { lookInPage } from '../scraper/pages/pageScript.ts';
 import { requestJson } from '../scraper/pages/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../scraper/pages/site.ts';
@@ -85,6 +86,8 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
       if (isLeftPage(error)) return { status: 401, code: null };
       throw error;
     });
+    // Without a session, the site can lead to another host, from which a page gets no answer.
+    if (code && await lookInPage(scrapeWindow, (page, path) => page.isLedAway(path), SESSION_PROBE_PATH)) return false;
     // A site in trouble tells nothing about the session, and a sign-in would fail there too.
     if (code) throw createConnectionError(contributorSite.name, code);
     requireNoTrouble(contributorSite, SESSION_CHECK, status);

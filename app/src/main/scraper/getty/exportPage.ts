@@ -146,9 +146,8 @@ async function sendForm(page: PageTools, formId: string, fields: Record<string, 
     const hasPasswordField = document.querySelector('input[type=password]') !== null;
     return { failure: null, status, address, text: await response.text(), hasPasswordField };
   } catch (error) {
-    // Without a session, the site leads to another host, from which a page gets no answer. From the form's own address it then does so, too.
-    const again = await fetch(location.href, { redirect: 'manual', signal: AbortSignal.timeout(10_000) }).catch(() => null);
-    const isLedAway = again?.type === 'opaqueredirect';
+    // From the form's own address, the site then leads away, too.
+    const isLedAway = await page.isLedAway(location.href);
     return { failure: isLedAway ? null : page.nameFailure(error), status: 0, address: 'about:blank', text: '' };
   }
 }

@@ -206,3 +206,10 @@ test('a site that fails while it hands over to the account has not ended the ses
   site.trouble = null;
   await window.close();
 });
+
+test('who has no session is asked to log in, also when the site leads to another host instead of refusing', async () => {
+  site.expireSessions();
+  site.hosts.contributor!['/api/account/v1/users/current'] = () => redirect(`${site.getOrigin('identity')}/`);
+  const { message } = await refresh({ isUnattended: true });
+  assert.match(message!, /asks for a new login/);
+});

@@ -36,6 +36,12 @@ export function createPageTools(readCount: (text: string) => number | null) {
 
     isShown: (target: Target, scope?: ParentNode): boolean => (find(target, scope)?.getClientRects().length ?? 0) > 0,
 
+    /** Whether the site leads on from the address, as it does for whoever has no session. */
+    isLedAway: async (address: string): Promise<boolean> => {
+      const answer = await fetch(address, { redirect: 'manual', signal: AbortSignal.timeout(10_000) }).catch(() => null);
+      return answer?.type === 'opaqueredirect';
+    },
+
     /** Why a request from the page got no answer, as the browser names such failures of a load. */
     nameFailure: (error: unknown): string => {
       return (error as Error).name === 'TimeoutError' ? 'ERR_TIMED_OUT' : 'ERR_CONNECTION_CLOSED';
