@@ -36,7 +36,7 @@ async function read(habit: Habit, options: EarningsReadOptions = {}, lists = for
     return habit(statement, asked.length) ?? writeStatement([royalty]);
   });
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
-  const reading = getEarnings(window, getAgency('getty'), {}, { clock: createTestClock(), onAnswer, ...options });
+  const reading = getEarnings(window, getAgency('getty'), {}, { clock: createTestClock(Date.parse('2026-07-16T10:00Z')), onAnswer, ...options });
   const { failure, advice, initialImportComplete, latestStatement } = await reading.then(
     result => ({ failure: null, advice: null, latestStatement: undefined, ...result }),
     (error: Error) => (
@@ -152,18 +152,21 @@ for (const [title, royaltyMonth, habit] of [
   });
 }
 
+test('months to come, which the form can offer, are not asked for and don’t count as read', async () => {
+  const { asked, latestStatement } = await read(() => undefined, {}, { ...form, months: [...form.months, '7', '12'] });
+  assert.deepEqual([asked.sort().at(-1)!.slice(0, 7), latestStatement], ['2026-06', '2026-06']);
+});
+
 const unlisted = { ...form, years: ['2026', '2025'], months: [''] };
 
 test('where the form offers no months, the answers tell which statements are out', async () => {
-  for (const [day, latestOut, latestAsked] of [
-    ['2026-06-14', '2026-04', '2026-04'], ['2026-06-15', '2026-04', '2026-05'], ['2026-06-20', '2026-05', '2026-05'],
-  ] as const) {
+  for (const [day, latestOut] of [['2026-06-14', '2026-04'], ['2026-06-20', '2026-05']] as const) {
     const isOut = (statement: string): boolean => statement > '2026' && statement.slice(0, 7) <= latestOut;
     const { asked, ...result } = await read(
       statement => (isOut(statement) ? undefined : EXCUSE), { clock: createTestClock(Date.parse(`${day}T12:00`)) }, unlisted);
     assert.deepEqual(
       [result.latestStatement, result.initialImportComplete, result.sales, asked.sort().at(-1)!.slice(0, 7)],
-      [latestOut, true, Number(latestOut.slice(5)) * 4, latestAsked],
+      [latestOut, true, Number(latestOut.slice(5)) * 4, '2026-05'],
     );
   }
 });

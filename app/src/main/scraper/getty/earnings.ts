@@ -12,7 +12,7 @@ import { isRefusal, isTimeout, SessionError, SiteError } from '../pages/siteErro
 import type { EarningsReadOptions } from '../readers.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
-import { getDueMonth } from './contributor/gettySchedule.ts';
+import { previousMonthKey } from './contributor/gettySchedule.ts';
 import { buildEarningsPeriods } from './earningsPeriods.ts';
 import { type Channel, downloadStatement, openExportPage, type StatementName } from './exportPage.ts';
 import { accountSite } from './sites.ts';
@@ -43,8 +43,9 @@ export const getEarnings = createEarningsReader(async (
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { ...result, initialImportComplete: false };
   const { contractIds, years } = form;
-  // A year need not have months before its first statement. Then the site is asked for all that can be out, and its answers tell which are.
-  const latestMonth = form.latestMonth ?? getMonthNumber(getDueMonth(new Date(clock.now())));
+  // A year need not have months before its first statement, and it can have those to come. Then the site is asked for all that can be out,
+  // and its answers tell which are.
+  const latestMonth = Math.min(form.latestMonth ?? Infinity, getMonthNumber(previousMonthKey(new Date(clock.now()))));
   // The form can lack a contract that has ended, and years long ago.
   const stored = latest
     // A royalty need not name its contract, nor the form offer any.
@@ -62,7 +63,7 @@ export const getEarnings = createEarningsReader(async (
   info(`[getty] Earnings periods to retrieve: ${months.length}`);
   /** Nobody has asked for later statements before. */
   const lastRead = getRunState(getDatabase(), 'getty', LATEST_STATEMENT) ?? '';
-  let latestStatement = form.latestMonth ? toMonthKey(form.latestMonth) : lastRead;
+  let latestStatement = form.latestMonth ? toMonthKey(latestMonth) : lastRead;
   // Where the site's archive hangs, only what lies before it is left for later.
   months.reverse();
   const silentMonths: SalesAnswer[] = [];
