@@ -64,7 +64,8 @@ export function statePage(title: string, props: object, content = ''): SiteAnswe
 
 /**
  * The page with the earnings by month, day and product. It need not know when the account was opened, nor have a tab for
- * adjustments where there are none. Its tables make way for others without a sign, if there is one that they are on their way.
+ * adjustments where there are none, nor keep its filters when that is chosen. Its tables make way for others without a sign, if there
+ * is one that they are on their way.
  */
 export function showEarnings(site: Site): SiteAnswer {
   const { now, getAccount } = site.contributor;
@@ -100,6 +101,7 @@ export function showEarnings(site: Site): SiteAnswer {
     </header>
     <div>${more(site, '<button role="tab" aria-selected="true">Übersicht</button>')}
       ${hasAdjustments ? `<button role="tab" ${tab}</button>` : ''}</div>
+    <p role="progressbar" style="visibility: hidden">…</p><p role="progressbar" style="opacity: 0">…</p>
     <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
     <script>(${runEarningsPage})(${JSON.stringify(options)});</script>`);
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };
@@ -333,6 +335,7 @@ function runEarningsPage(options: PageOptions): void {
 
   for (const tab of document.querySelectorAll<HTMLElement>('[role="tab"]')) {
     tab.onclick = async () => {
+      find('#filters').replaceChildren();
       const rows = await ask<AdjustmentRow[]>('/earnings/adjustments');
       if (rows) later(700, () => showAdjustments(rows, 1));
     };

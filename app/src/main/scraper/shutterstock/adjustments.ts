@@ -7,7 +7,7 @@ import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { createStructureError } from '../pages/site.ts';
 import type { SalesAnswer } from '../sales/answers.ts';
 import { getMonth } from '../sales/stretches.ts';
-import { PAGE_PROOF } from './earningsPage.ts';
+import { PAGE_HEADER } from './earningsPage.ts';
 import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
@@ -35,8 +35,8 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} :is(table, [data-testid*="EmptyState"])`);
   if (!isShown) {
     const answer = await inPage(scrapeWindow, getAnswer) ?? (isAnswered ? 'good' : 'error');
-    // Without a session, the page can have made way for that for logging in.
-    const isStillThere = await inPage(scrapeWindow, hasElement, PAGE_PROOF);
+    // Without a session, the page can have made way for that for logging in. The months' filters need not stay.
+    const isStillThere = await inPage(scrapeWindow, hasElement, `#${PANEL}, ${PAGE_HEADER}`);
     if (answer === 'error' || !isStillThere) throw new Error('Shutterstock adjustments: no answer.');
     if (await inPage(scrapeWindow, showsAdjustments)) throw createStructureError(site, 'adjustments');
   }

@@ -229,6 +229,8 @@ test('months without sales need neither a request nor a second look', async () =
   assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
   const other = await read({ days: {}, isPolling: true });
   assert.deepEqual([other.lacking, other.failure], [[], ''], 'a page that always waits for something is believed at the second look');
+  const doubtful = other.answers.flatMap(answer => answer.doubtful ?? []);
+  assert.deepEqual(doubtful, ['2026-02', '2026-03'], 'but the months can also be late');
 });
 
 test('what is lacking needs its month or the adjustments, and nothing else', async () => {

@@ -105,7 +105,9 @@ const getEarningsInternal = createEarningsReader(async (
     const { rows, lacking } = readMonthlyRows(await openMonth(), month);
     const asStored: string[] = [];
     const hasOthers = rows.some(({ totalDownloads }) => parseInteger(totalDownloads));
-    const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, asStored, hasOthers, unlisted: 0 };
+    // One that is still on its way can look like one without earnings.
+    const doubtful = !only && rows.length === 0 && await scrapeWindow.isWaiting() ? [month] : [];
+    const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, doubtful, asStored, hasOthers, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {
       report(index / rows.length);

@@ -17,8 +17,9 @@ import { getAnswer } from './tables.ts';
 
 export type PeriodView = ReturnType<typeof extractCurrentMonth>;
 
+export const PAGE_HEADER = '[data-testid="EarningsSummaryPageHeader"]';
+
 const ELEMENTS = {
-  header: '[data-testid="EarningsSummaryPageHeader"]',
   year: '[data-testid="DesktopFilter-year"]',
   month: '[data-testid="DesktopFilter-month"]',
   balance: '[data-testid="unpaidEarnings"]',
@@ -27,7 +28,7 @@ const ELEMENTS = {
 };
 
 /** The filters show that the page is there: a month without earnings has no table. */
-export const PAGE_PROOF = `body:has(${ELEMENTS.header}):has(${ELEMENTS.year}):has(${ELEMENTS.month})`;
+const PAGE_PROOF = `body:has(${PAGE_HEADER}):has(${ELEMENTS.year}):has(${ELEMENTS.month})`;
 
 const PAGE_TIMEOUT_MS = 60_000;
 const MENU_TIMEOUT_MS = 20_000;
@@ -218,7 +219,8 @@ function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elem
     rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
     // Each day with downloads can be clicked.
     hasDays: page.isShown(`[data-testid^="DateLinkCell-${month}-"]`),
-    isLoading: Array.from(document.querySelectorAll(elements.loading)).some(each => page.isShown(each)),
+    // Pages keep their signs of loading, and hide them.
+    isLoading: Array.from(document.querySelectorAll(elements.loading)).some(each => each.checkVisibility({ visibilityProperty: true, opacityProperty: true })),
     answer: getAnswers(),
   };
 }
