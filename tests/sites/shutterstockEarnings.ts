@@ -144,14 +144,17 @@ function sum(values: number[]): number {
 }
 
 /**
- * Runs in the page. Controls and rows come late. A day's dialog opens with the day that was shown before, or begins anew
- * when a product has been chosen already, and not every click on its close button counts. The page doesn't say when an
- * answer is late or missing: an item table goes on to show its old rows, and a month stays empty.
+ * Runs in the page. Controls and rows come late, and the filters are there before they listen. A day's dialog opens with the
+ * day that was shown before, or begins anew when a product has been chosen already, and not every click on its close button
+ * counts. The page doesn't say when an answer is late or missing: an item table goes on to show its old rows, and a month stays
+ * empty.
  */
 function runEarningsPage(options: PageOptions): void {
   const { speed, isGenerous, years, ...period } = options;
   const later = (ms: number, act: () => void) => setTimeout(act, ms / speed);
   const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+  let isListening = isGenerous;
+  later(4000, () => { isListening = true; });
 
   function createFilter(name: 'year' | 'month', entries: { text: string; value: number }[]): void {
     find('#filters').insertAdjacentHTML('beforeend', `<div data-testid="DesktopFilter-${name}">
@@ -160,7 +163,7 @@ function runEarningsPage(options: PageOptions): void {
     const trigger = filter.querySelector<HTMLElement>('[role]')!;
     const isNamed = isGenerous && name === 'year';
     if (isNamed) trigger.setAttribute('aria-controls', 'years');
-    trigger.onmousedown = () => later(120, () => {
+    trigger.onmousedown = () => isListening && later(120, () => {
       const menu = document.createElement('ul');
       menu.setAttribute('role', 'listbox');
       if (isNamed) menu.id = 'years';

@@ -2,7 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
-import { inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
+import { hasElement, inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isTimeout, SiteError } from '../pages/siteError.ts';
@@ -32,6 +32,7 @@ const PAGE_PROOF = `body:has(${PAGE_HEADER}):has(${ELEMENTS.year}):has(${ELEMENT
 
 const PAGE_TIMEOUT_MS = 60_000;
 const MENU_TIMEOUT_MS = 20_000;
+const MENU_OPENS_MS = 5000;
 /** How long the menu of years has to stay without the wanted one: it can still be filling. */
 const YEARS_SETTLED_MS = 3000;
 const MONTH_TIMEOUT_MS = 30_000;
@@ -74,7 +75,7 @@ export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknow
 
 /** Older accounts can't see all of their years, from `firstYear` on. */
 export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: number, clock: Clock): Promise<number[]> {
-  await inPage(scrapeWindow, openMenu, ELEMENTS.year);
+  await showMenu(scrapeWindow, ELEMENTS.year, clock);
   const look = createSettledLook(() => lookInPage(scrapeWindow, readYears, findMenus, ELEMENTS.year), years => (
     years.includes(firstYear) ? 0 : YEARS_SETTLED_MS), clock);
   const years = await pollPage(look, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock });
@@ -121,9 +122,16 @@ async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'mon
   if (await inPage(scrapeWindow, hasValue, name, String(value))) return;
   await inPage(scrapeWindow, closeMenus);
   await clock.sleep(50);
-  await inPage(scrapeWindow, openMenu, name);
+  await showMenu(scrapeWindow, name, clock);
   const failure = `Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`;
   await waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
+}
+
+/** The filter can be on the page before it listens: when no menu has come after some seconds, it is pressed once more. */
+async function showMenu(scrapeWindow: ScrapePage, filter: string, clock: Clock): Promise<void> {
+  await inPage(scrapeWindow, openMenu, filter);
+  const hasMenu = () => lookInPage(scrapeWindow, hasElement, '[role="listbox"]');
+  if (!await pollPage(hasMenu, { timeoutMs: MENU_OPENS_MS, intervalMs: 50, clock })) await inPage(scrapeWindow, openMenu, filter);
 }
 
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */

@@ -130,7 +130,8 @@ export function createEarningsPage({
       openLabel = '';
       return true;
     },
-    hasElement: script => (script.includes('EmptyState') ? request.isShown && !request.isRefused : openDay !== ''),
+    hasElement: script => script.includes('listbox')
+      || (script.includes('EmptyState') ? request.isShown && !request.isRefused : openDay !== ''),
     readTabBar: () => {
       const answer = getAnswer();
       return { answer, texts: answer && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : [] };
