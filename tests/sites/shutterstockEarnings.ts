@@ -330,6 +330,7 @@ function runEarningsPage(options: PageOptions): void {
     area.innerHTML = shown.length === 0 ? isGenerous ? '<p data-testid="NormalEmptyState">No adjustments</p>' : '' : `
       <table><tbody>${shown.map(row => `<tr><th><a href="#">${row.sourceAssetId}</a></th><td>${row.adjustmentDate}</td>
         <td>${row.transactionDate}</td><td>${row.downloadAdjustment}</td><td>${row.adjustment}</td></tr>`).join('')}
+        <tr><th>Total</th><td></td><td></td><td>-${rows.length}</td><td>-$1.20</td></tr>
       </tbody></table><div></div>${isGenerous ? `<table><caption>For example</caption>
         <tbody><tr><td>A picture</td><td>1/31/2020</td><td>1/1/2020</td><td>-1</td><td>-$0.25</td></tr></tbody></table>` : ''}`;
     const pager = area.querySelector<HTMLElement>('div');

@@ -162,10 +162,11 @@ export function createAssetSaleTransactions(
 
 export type AdjustmentRow = ReturnType<typeof createAdjustmentRow>[number];
 
-/** Nothing when the row has too few cells. */
+/** Nothing when the row has too few cells, or neither a file nor a day: then it is a sum of others. */
 export function createAdjustmentRow({ item: { sourceAssetId }, texts }: TableRow) {
   const [, adjustmentDate, transactionDate, downloadAdjustment, adjustment] = texts as [string, string, string, string, string?];
-  return adjustment === undefined ? [] : [{ sourceAssetId, adjustmentDate, transactionDate, downloadAdjustment, adjustment }];
+  const isSum = sourceAssetId === null && !/\d/.test(adjustmentDate + transactionDate);
+  return adjustment === undefined || isSum ? [] : [{ sourceAssetId, adjustmentDate, transactionDate, downloadAdjustment, adjustment }];
 }
 
 /** Null when the row has no date or no amount. */
