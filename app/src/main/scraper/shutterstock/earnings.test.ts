@@ -44,8 +44,8 @@ const SOLD = { items: { Subscriptions: [['7', 1, 0.3], ['8', 1, 0.2]] } } as con
 
 async function read(
   site: Parameters<typeof createEarningsPage>[0], options: EarningsReadOptions = {}, syncState: Partial<EarningsSyncState> = SYNC_STATE,
+  clock = createTestClock(),
 ) {
-  const clock = createTestClock();
   const page = createEarningsPage({ clock, ...site });
   const answers: SalesAnswer[] = [];
   const onAnswer = (answer: SalesAnswer): void => void answers.push(answer);
@@ -89,6 +89,9 @@ test('a month that is not shown is looked at once more, and costs nothing else u
   const march = await read({ days, refuses: what => what === '2026-03' });
   assert.deepEqual([march.sales.length, march.lacking], [2, []], 'the next read asks for the latest month anyway');
   assert.match(march.failure, /earnings of 2026-03 after 2 attempts/);
+  const clock = createTestClock(Date.parse('2026-04-01T03:00Z'));
+  const april = await read({ days, refuses: what => what === '2026-04' }, {}, SYNC_STATE, clock);
+  assert.deepEqual([april.sales.length, april.lacking, april.failure], [4, [], ''], 'the site\'s own day is still the one before');
 });
 
 test('a first import begins with the latest month, goes on behind what was read, and stays open when no date tells its start', async () => {

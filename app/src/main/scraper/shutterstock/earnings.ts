@@ -58,6 +58,8 @@ const getEarningsInternal = createEarningsReader(async (
   await loadEarningsPage(scrapeWindow, agency, clock);
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
+  // The site can have no month that has begun today: its own day can still be the one before.
+  const newestMonth = addDays(today, -1).slice(0, 'YYYY-MM'.length);
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
@@ -68,8 +70,8 @@ const getEarningsInternal = createEarningsReader(async (
     const month = firstDay.slice(0, 'YYYY-MM'.length);
     const report = (share: number): void => onProgress?.(index + share, months.length, month);
     const read = only ? getDays(only.what) : getMonth(firstDay);
-    const isNewest = !only && today.startsWith(month);
-    await reading.ask({ read, lists: MONTHLY_LISTS, isNewest }, () => readMonth(month, read, report));
+    const part = { read, lists: MONTHLY_LISTS, isNewest: !only && month === newestMonth, isDoubtful: () => month > newestMonth };
+    await reading.ask(part, () => readMonth(month, read, report));
     await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
   }
   if (!only || only.kind === 'adjustments') {
