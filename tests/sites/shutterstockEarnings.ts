@@ -207,13 +207,16 @@ function runEarningsPage(options: PageOptions): void {
     const area = find('#month');
     const show = (shown: string[][]): void => {
       if (load !== loads) return;
-      area.innerHTML = (isGenerous ? `<a download="${fileName}" href="/csv">CSV</a>` : '') + (shown.length === 0 ? options.nothing : `<table data-testid="MonthlyTable">
+      const table = `<table data-testid="MonthlyTable">
         ${isGenerous ? '<thead><tr><th>Date</th></tr></thead>' : ''}<tbody>${shown.map(([date, ...cells]) => {
           const [monthOfDay, day] = date!.split('/').map(part => part.padStart(2, '0'));
           const opener = `<a data-testid="DateLinkCell-${year}-${monthOfDay}-${day}">${date}</a>`;
           return `<tr><td> ${cells[0] === '-' ? date : opener}\n </td>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr>`;
-        }).join('')}</tbody></table>`);
-      for (const opener of area.querySelectorAll<HTMLElement>('[data-testid^="DateLinkCell-"]')) {
+        }).join('')}</tbody></table>`;
+      const forSmallScreens = isGenerous ? `<div hidden>${table}</div>` : '';
+      area.innerHTML = (isGenerous ? `<a download="${fileName}" href="/csv">CSV</a>` : '')
+        + (shown.length === 0 ? options.nothing : forSmallScreens + table);
+      for (const opener of area.querySelectorAll<HTMLElement>('#month > table [data-testid^="DateLinkCell-"]')) {
         opener.onclick = () => openDay(opener.dataset.testid!.slice('DateLinkCell-'.length));
       }
     };

@@ -166,9 +166,9 @@ function readTabBar(page: PageTools, getAnswers: typeof getAnswer, tabs: string)
 }
 
 /** False when there is nothing to click. */
-function clickElement(_page: PageTools, selector: string): boolean {
-  const element = document.querySelector<HTMLElement>(selector);
+function clickElement(page: PageTools, selector: string): boolean {
+  const element = Array.from(document.querySelectorAll<HTMLElement>(selector)).find(each => page.isShown(each));
   performance.clearResourceTimings();
   element?.click();
-  return element !== null;
+  return element !== undefined;
 }

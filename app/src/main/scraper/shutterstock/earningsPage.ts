@@ -220,13 +220,14 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
 /** What the page shows while a month is being loaded, and after that. */
 function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elements: typeof ELEMENTS, month: string) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
-  const table = document.querySelector(elements.table);
+  // There can be another one that is hidden, such as for small screens.
+  const table = Array.from(document.querySelectorAll(elements.table)).find(each => page.isShown(each));
   return {
     year: getValue(elements.year),
     month: getValue(elements.month),
-    rows: page.isShown(table) ? Array.from(table!.querySelectorAll('tbody tr'), row => page.texts('td, th', row)) : [],
+    rows: Array.from(table?.querySelectorAll('tbody tr') ?? [], row => page.texts('td, th', row)),
     // Each day with downloads can be clicked.
-    hasDays: page.isShown(`[data-testid^="DateLinkCell-${month}-"]`),
+    hasDays: document.querySelector(`[data-testid^="DateLinkCell-${month}-"]`) !== null,
     // Pages keep their signs of loading, and hide them.
     isLoading: Array.from(document.querySelectorAll(elements.loading)).some(each => each.checkVisibility({ visibilityProperty: true, opacityProperty: true })),
     answer: getAnswers(),
