@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import type { Item } from './contributor.ts';
 import { createAsset, getStatusList } from './records/pond5.ts';
-import { draw, json, more, page, type Route, type Site, type SiteAnswer, takePage } from './site.ts';
+import { draw, json, more, page, type Route, showOne, type Site, type SiteAnswer, takePage } from './site.ts';
 
 /** What the uploads page shows. The site keeps the choice for the account, until its form is sent again. */
 interface UploadsFilter {
@@ -70,8 +70,10 @@ function uploads(site: Site, number: number): SiteAnswer {
   // The next page begins with the last row of the one before.
   const before = number > 0 ? items.slice(number * size - 1, number * size) : [];
   const assets = [...before, ...shown].map(item => createAsset(site, item));
-  const links = Array.from({ length: pages }, (_, index) => index)
-    .filter(index => (site.isGenerous ? index !== number : index === number + 1)).reverse();
+  // A bare page has a link to the next one only, on some days also behind the end.
+  const [hasNext] = showOne(site, [true, number + 1 < pages]);
+  const others = Array.from({ length: pages }, (_, index) => index).filter(index => index !== number).reverse();
+  const links = site.isGenerous ? others : hasNext ? [number + 1] : [];
   return page('My uploads', `
     ${more(site, '<script>const P5 = { _lpp: "/en" };</script>')}
     <table><form id="searchform" method="post"${more(site, ' action="/index.php?page=my_uploads"')} onsubmit="return false"><tr><td>

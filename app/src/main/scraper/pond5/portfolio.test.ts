@@ -55,6 +55,18 @@ test('a page that comes twice ends the scan', async () => {
   });
 });
 
+test('a list ends also where its links lead on, but not with an empty page in its middle, nor when the site shows nothing any more', async () => {
+  const scanAround = (emptyUntil: number) => {
+    const page = createUploadsPage({ get 30() { return [[[3]], page.loads.length > emptyUntil ? [[2]] : [], [[1]]] as [number][][]; } });
+    return scan(page, [], false);
+  };
+  assert.deepEqual(await scan(createUploadsPage({ 30: [[[2], [1]], [], []] }), [], false), [2, 1]);
+  assert.deepEqual(await scanAround(3), [3, 2, 1]);
+  await assert.rejects(scanAround(Infinity), /page 2 was empty before the end/);
+  const page = createUploadsPage({ get 30() { return (page.loads.length > 1 ? [[], [], []] : [[[2]], [[1]]]) as [number][][]; } });
+  await assert.rejects(scan(page, [], false), /page 2 was empty before the end/);
+});
+
 test('items get all keywords and whole descriptions, or do without', async () => {
   const asked: string[] = [];
   const page = createTestPage({}, path => {

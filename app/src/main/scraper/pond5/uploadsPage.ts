@@ -41,7 +41,13 @@ export function createUploadsList(window: ScrapeWindow, status: string, clock: C
     if (!address) return { rows: [], total: null, isLast: true };
     const { rows, next } = await openUploads(window, status, clock, address);
     addresses[page] = next;
-    return { rows, total: null, isLast: next === null };
+    // The links can lead on behind the end: then the next page is empty, too, but not the one before. An empty list needs no such proof.
+    const isLast = next === null || (page > 1 && rows.length === 0 && await isEmpty(next) && !await isEmpty(addresses[page - 2]!));
+    return { rows, total: null, isLast };
+  }
+
+  async function isEmpty(address: string): Promise<boolean> {
+    return (await openUploads(window, status, clock, address)).rows.length === 0;
   }
 
   return { site, clock, readPage, ...wholeItems };
