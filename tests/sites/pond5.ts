@@ -63,7 +63,7 @@ export function createPond5(site: Site): Hosts {
   };
 }
 
-/** The balances come one by one when the page has already loaded. */
+/** The balances come one by one, the total long after the page has loaded. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary: account } = createPond5Records(site);
   const address = account.publicProfileUrl!;
@@ -76,9 +76,9 @@ function dashboard(site: Site): SiteAnswer {
     ${more(site, `<script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>`)}
     <div class="UserHero">${profileLink}${more(site, '<b class="UserHero-username">Ada</b>')}</div>
     <div class="js-accountPageContent">
-      ${more(site, balance('Pending', '€12.00', 300))}
-      ${balance(' TOTAL ', account.availableEarnings, 600)}
-      ${more(site, balance('Total paid', '€1,234.00', 900))}
+      ${balance('Pending', '€12.00', 300)}
+      ${balance(' TOTAL ', account.availableEarnings, 6000)}
+      ${more(site, balance('Total paid', '€1,234.00', 6300))}
     </div>`);
 }
 

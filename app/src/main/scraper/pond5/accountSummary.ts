@@ -13,9 +13,9 @@ import { isRefusal } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { findProfileCounts } from './portfolioCounts.ts';
 
-const STATISTICS_TIMEOUT_MS = 30_000;
-/** The balances come one by one, and an account can be without the total: it is, when none has come for so long. */
-const BALANCES_SETTLED_MS = 2000;
+const FIGURES_TIMEOUT_MS = 30_000;
+/** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
+const BALANCES_SETTLED_MS = 10_000;
 /** How long the figures have to stay as they are. A dash stands for one that is still to come, or for none. */
 const FIGURES_SETTLED_MS = 2500;
 const DASHES_SETTLED_MS = 5000;
@@ -28,7 +28,7 @@ type Figures = Record<string, string>;
 interface Dashboard {
   contributorId: string | number | null;
   contributorName: string | null;
-  publicProfileUrl: string | null;
+  publicProfileUrl: string;
   balances: Figures;
 }
 
@@ -42,12 +42,13 @@ export async function getAccountSummary(
     isOpen: 'maybe',
     find: createSettledLook(
       () => lookInPage(scrapeWindow, readDashboard),
-      ({ publicProfileUrl, balances }) => (publicProfileUrl && 'total' in balances ? 0 : BALANCES_SETTLED_MS),
+      ({ balances }) => (balances.total ? 0 : BALANCES_SETTLED_MS),
       clock,
     ),
+    timeoutMs: FIGURES_TIMEOUT_MS,
+    failure: 'Pond5 public profile URL could not be found.',
     clock,
   });
-  if (!dashboard.publicProfileUrl) throw new Error('Pond5 public profile URL could not be found.');
   const address = requireOwnAddress(site, 'account summary', dashboard.publicProfileUrl);
   // Nothing else needs these figures.
   const figures = await readAllTimeFigures(scrapeWindow, clock).catch((error: unknown) => {
@@ -69,6 +70,8 @@ export async function getAccountSummary(
 export function buildAccountSummary(
   { balances, ...account }: Dashboard, figures: Figures, total: number, scrapedAt: string,
 ): AccountSummary {
+  // Only who has never sold anything can be without any balance.
+  if (Object.keys(balances).length === 0 && readCount(figures.downloads ?? '')) throw new Error('Pond5 balances could not be found.');
   const readViews = (text?: string): number | null => (text === undefined ? null : readCount(text) ?? 0);
   return {
     ...account,
@@ -96,24 +99,24 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
     figures => (Object.values(figures).every(text => /\d/.test(text)) ? FIGURES_SETTLED_MS : DASHES_SETTLED_MS),
     clock,
   );
-  const figures = await pollPage(look, { timeoutMs: STATISTICS_TIMEOUT_MS, clock });
+  const figures = await pollPage(look, { timeoutMs: FIGURES_TIMEOUT_MS, clock });
   if (!figures) throw new Error('Pond5 all-time statistics did not load.');
   return figures;
 }
 
-/** Runs in the page, as all below. Null while the page has no balance. */
+/** Runs in the page, as all below. Null while the page doesn't name the contributor's profile. */
 function readDashboard(page: PageTools): Dashboard | null {
+  const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
+    || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
+  if (!link) return null;
   const balances = Array.from(document.querySelectorAll('.js-accountPageContent .Arrange'), row => {
     return [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)];
   });
-  if (balances.length === 0) return null;
   const { _userId: contributorId = null, _u: contributorName } = typeof P5 === 'undefined' ? {} : P5;
-  const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
-    || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
   return {
     contributorId,
     contributorName: contributorName ?? page.text('.UserHero-username'),
-    publicProfileUrl: link ? new URL(link, location.href).href : null,
+    publicProfileUrl: new URL(link, location.href).href,
     // The first of a name counts.
     balances: Object.fromEntries(balances.reverse()),
   };

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { getUploadsFilter } from '../../../../../tests/sites/pond5Uploads.ts';
+import { createPond5Records } from '../../../../../tests/sites/records/pond5.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import { systemClock } from '../../common/clock.ts';
@@ -31,6 +32,8 @@ function sellTogether(): void {
 
 function assertAllStored(): void {
   assertBooked('pond5', site.contributor);
+  const balance = read('SELECT available_earnings FROM account_summary_snapshots ORDER BY id DESC LIMIT 1');
+  assert.equal(balance, createPond5Records(site).accountSummary.availableEarnings);
   assert.deepEqual(getUploadsFilter(site), { media_type: '-1', max_per_page: '800', status: '30' });
 }
 

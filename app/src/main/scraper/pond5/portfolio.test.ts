@@ -120,4 +120,7 @@ test('the public profile counts the items in its records about itself, or else w
     ...account, portfolioText: 'All(1341)', lifetimeDownloads: '1,234', lifetimeEarnings: null, availableEarnings: '$5.00',
     lifetimeItemPageViews: 12_345, lifetimeArtistPageViews: 0, scrapedAt,
   });
+  const buildWithoutBalance = (downloads: string) => buildAccountSummary({ ...account, balances: {} }, { downloads }, 1341, scrapedAt);
+  assert.equal(buildWithoutBalance('0').availableEarnings, null);
+  assert.throws(() => buildWithoutBalance('1,234'), /balances could not be found/);
 });
