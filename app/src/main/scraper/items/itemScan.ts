@@ -161,7 +161,7 @@ export async function findItems(
   for (const list of lists) {
     for await (const { rows } of readPages(list)) {
       for (const { id, item } of rows) if (ids.has(id!)) found.set(id!, item);
-      const lastUpload = valueToTimestamp(getRawAssetSourceDate(rows.at(-1)?.item)) ?? -Infinity;
+      const lastUpload = valueToTimestamp(getRawAssetSourceDate(rows.at(-1)?.item)) ?? Infinity;
       // `since` comes from the lists of new uploads, which can tell another time of the same day.
       if (found.size === ids.size || lastUpload < since - DAY_MS) break;
     }

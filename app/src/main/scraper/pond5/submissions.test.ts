@@ -38,7 +38,7 @@ function readStatuses(): Record<string, unknown[]> {
 test('items follow their lists, and what left them is online or gone', async () => {
   await sync({ 20: [[[1, 'Pending'], [2, 'Pending']], [[3, 'Pending'], [4, 'Pending']]], 21: [[[5]]] });
   const { gone, resolvedAssets, warnings } = await sync(
-    { 25: [[[2, 'Returned']]], 20: [[[5, 'Processing']]], 30: [[[1, 'Online'], [6, 'Online']]] }, new Set(['4']),
+    { 25: [[[2, 'Returned']]], 20: [[[5, 'Processing']]], 30: [[[6, 'Online']], [[1, 'Online']]] }, new Set(['4']),
   );
   assert.deepEqual([gone, resolvedAssets.map(({ sourceId, keywordsText }) => [sourceId, keywordsText]), warnings], [
     2, [['1', 'sea, , sky']], [],
