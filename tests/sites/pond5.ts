@@ -85,7 +85,8 @@ function dashboard(site: Site): SiteAnswer {
 /** Shows the last days' figures until another period is chosen, whose figures come a while later, one after another. */
 function statistics(site: Site): SiteAnswer {
   if (!site.isGenerous) {
-    return page('My statistics', draw(site, '<select data-placeholder="Select period"><option value="all">All</option></select>', 500));
+    const periods = '<select data-placeholder="Select period"><option value="all">All</option></select>';
+    return showOne(site, [page('My statistics', draw(site, periods, 500)), redirect('/')])[0]!;
   }
   const periods = Object.entries({ 7: 'Last 7 days', 30: 'Last 30 days', all: 'All time' });
   return page('My statistics', `

@@ -9,7 +9,7 @@ import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
-import { isRefusal } from '../pages/siteError.ts';
+import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { findProfileCounts } from './portfolioCounts.ts';
 
@@ -50,9 +50,9 @@ export async function getAccountSummary(
     clock,
   });
   const address = requireOwnAddress(site, 'account summary', dashboard.publicProfileUrl);
-  // Nothing else needs these figures.
+  // Nothing else needs these figures. Who has none can be sent to the home page, as those are whose session has ended.
   const figures = await readAllTimeFigures(scrapeWindow, clock).catch((error: unknown) => {
-    if (!isRefusal(error)) throw error;
+    if (!isRefusal(error) && !isSessionEnd(error)) throw error;
     return {};
   });
   // `getPortfolio` comes next, and counts the items on this page. The site can show it on a host for the visitor's country.
