@@ -42,7 +42,7 @@ export function parseListTotal(text: string): number | null {
   return readCount(/showing\s+[\d.,]+\s*-\s*[\d.,]+\s+of\s+([\d.,]+)/i.exec(text)?.[1] ?? '');
 }
 
-/** The number of pages in "1 of 13 pages". */
+/** The number of pages in "1 of 13 pages". The next word can follow without a blank. */
 export function parsePageCount(text: string): number | null {
-  return readCount(/\d\s+of\s+([\d.,]+)\s+pages?\b/i.exec(text)?.[1] ?? '');
+  return readCount(/\d\s+of\s+([\d.,]+)\s+page/i.exec(text)?.[1] ?? '');
 }

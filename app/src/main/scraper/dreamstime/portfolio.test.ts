@@ -74,7 +74,7 @@ test('the account summary has the counts of all lists, or null, and names the co
 });
 
 test('counters read with and without thousands', () => {
-  const texts = ['Showing 1 - 20 of 1,245 images', 'Showing 1-3 of 3 files', '1 of 13 pages', '1 of 1 page', 'page 2'];
-  assert.deepEqual(texts.map(parseListTotal), [1245, 3, null, null, null]);
-  assert.deepEqual(texts.map(parsePageCount), [null, null, 13, 1, null]);
+  const texts = ['Showing 1 - 20 of 1,245 images', 'Showing 1-3 of 3 files', '1 of 13 pages', '1 of 1 page', '2 of 3 pagesNext', 'page 2'];
+  assert.deepEqual(texts.map(parseListTotal), [1245, 3, null, null, null, null]);
+  assert.deepEqual(texts.map(parsePageCount), [null, null, 13, 1, 3, null]);
 });
