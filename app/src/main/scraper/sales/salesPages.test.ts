@@ -201,6 +201,26 @@ for (const countsPages of [true, false]) {
     if (countsPages) assert.equal(Math.max(...pages), 23);
     const without = await read(refuse(list, page => page === 2));
     assert.deepEqual([new Set(without.keys).size, without.lacking], [sales.length - PAGE_SIZE, ['2026-02']]);
+
+    // There is no shorter page at the end, and nothing behind it.
+    const full = await read(refuse(createList(sales.slice(5), countsPages), page => page > 22));
+    assert.equal(new Set(full.keys).size, 22 * PAGE_SIZE);
+
+    const random = createRandom(1);
+    const ofTwo = createList(sales.map(sale => (random() < 0.5 ? sale : createSale(sale.record.saleDate, 9))), countsPages);
+    const readPage = async (page: number) => {
+      const shown = await ofTwo.readPage(page);
+      return page === 1 ? shown : { ...shown, sales: shown.sales.toSorted(() => random() - 0.5) };
+    };
+    assert.equal((await read({ site, readPage })).keys.length, sales.length, 'two files can do so, too, in another order each time');
+  });
+
+  test(`a list that ${kind} has moved on also where a page shows equal sales then: none counts twice`, async () => {
+    const sales = Array.from({ length: 500 }, (_, index) => createSale(daysAgo(Math.floor(index / 100)), index === 279 ? 9 : index % 4));
+    const list = createList(sales, countsPages, page => {
+      if (page === 15 && sales.length === 500) sales.unshift(createSale(today, 3));
+    });
+    assert.equal((await read(list)).answers.flatMap(answer => answer.sales).filter(sale => sale.sourceAssetId === '9').length, 1);
   });
 
   test(`a later read asks a list that ${kind} for the pages of the last week, with pauses`, async () => {
@@ -210,7 +230,7 @@ for (const countsPages of [true, false]) {
     assert.deepEqual([pages, pauses], [[1, 2, 3, 4, 1, 2, 3], 7]);
     const only = { kind: 'sales', what: daysAgo(30) } as const;
     const { keys, pages: asked, answers } = await read(createList(createSales(60, 5), countsPages), state, { only });
-    assert.deepEqual([keys, asked.length < 40, answers.map(({ hasOthers }) => hasOthers)], [[], true, [true]]);
+    assert.deepEqual([keys, asked.length < 10, answers.map(({ hasOthers }) => hasOthers)], [[], true, [true]]);
   });
 }
 
@@ -295,6 +315,8 @@ const missPage = (): never => { throw new SiteError('No such page.', { status: 4
 
 for (const [count, end, behind, lacking] of [
   [60, 'its last page again', sales => sales.slice(40), []],
+  [60, 'its last page again, each day in another order', sales => sales.slice(40).sort((a, b) => (a.identity < b.identity ? 1 : -1)), []],
+  [60, 'its first page again', sales => sales.slice(0, PAGE_SIZE), []],
   [60, 'an empty page', () => [], []],
   [55, 'an error behind a shorter page', missPage, []],
   [9, 'an error behind a few sales', missPage, []],

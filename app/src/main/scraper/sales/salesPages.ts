@@ -82,14 +82,18 @@ async function readList(
   const asking = createAsking(`${site.id} sales list`);
   let pageSize = 0;
   let pageCount = MOST_PAGES;
+  let firstSales: ListedSale[] = [];
   for (const range of ranges.reverse()) if (!await readDays(range)) return false;
   return true;
 
   async function readDays({ startDate, endDate }: DateRange): Promise<boolean> {
-    // What is empty or refused can lie behind the end: to begin too early does no harm.
+    let lastSales: ListedSale[] = [];
+    // What is empty, refused or shown once more can lie behind the end: to begin too early does no harm.
     const isReached = async (page: number): Promise<boolean> => {
       const { sales } = await look(page) ?? { sales: [] };
-      return sales.length === 0 || sales.some(({ record }) => record.saleDate !== null && record.saleDate <= endDate);
+      const isRepeated = isShownBefore(page, sales, lastSales);
+      lastSales = sales;
+      return isRepeated || sales.length === 0 || sales.some(({ record }) => record.saleDate !== null && record.saleDate <= endDate);
     };
     let next = endDate < latestDay ? await findPage(isReached, () => pageCount) : 1;
     for (;;) {
@@ -161,16 +165,23 @@ async function readList(
       const page = await look(number, () => canBeLast(lastSales));
       if (!page) return 'missing';
       const isEmpty = page.sales.length === 0;
-      if (!isEmpty && !isShownAgain(lastSales, page.sales)) return page;
+      if (!isEmpty && !isShownBefore(number, page.sales, lastSales)) return page;
       const isEnd = await isPastEnd(number, page);
       // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
       if (isEmpty && !isSecondLook && !(isEnd && initialImportComplete)) continue;
       if (isEnd) return 'end';
       // A list with further pages can't be empty: the site has changed.
       if (number === 1) throw createStructureError(site, 'sales list');
-      return areEqual(page.sales) ? page : 'missing';
+      // Only the sales of one day can rightly fill two pages alike, and only whole ones. Equal ones often do.
+      const canFillTwo = page.sales.length >= pageSize && areOfOneDay(page.sales);
+      return canFillTwo && (areEqual(page.sales) || await isShownBelow(number, page.sales) !== true) ? page : 'missing';
     }
     return 'end';
+  }
+
+  /** Whether the page shows once more what stood on the last one, or on the first: behind its end, a list can repeat either. */
+  function isShownBefore(number: number, sales: ListedSale[], lastSales: ListedSale[]): boolean {
+    return number > 1 && [firstSales, lastSales].some(shown => isShownAgain(shown, sales));
   }
 
   /** From which day on the answer tells of all sales, where the list ends or is broken off. */
@@ -188,9 +199,14 @@ async function readList(
   /** A site that doesn't count its pages shows the last one again for all those past the end, or empty ones, or has none. */
   async function isPastEnd(number: number, { sales }: SalesPage): Promise<boolean> {
     if (pageCount < MOST_PAGES) return number > pageCount || (pageCount === 1 && sales.length === 0);
-    const further = await look(number + (areEqual(sales) ? MOST_EQUAL_PAGES : 1), () => true);
     // An empty list need not have a second page.
-    return further === null ? number === 1 : isShownAgain(sales, further.sales);
+    return await isShownBelow(number, sales) ?? number === 1;
+  }
+
+  /** Whether the site shows the same further on, too; null when it refuses that page. Popular files fill pages alike, but not so many. */
+  async function isShownBelow(number: number, sales: ListedSale[]): Promise<boolean | null> {
+    const further = await look(Math.min(number + (areOfOneDay(sales) ? MOST_EQUAL_PAGES : 1), pageCount), () => true);
+    return further && isShownAgain(sales, further.sales);
   }
 
   /**
@@ -212,7 +228,7 @@ async function readList(
   async function areUnchanged(pages: ReadPage[]): Promise<boolean> {
     for (const [index, { number, sales }] of pages.slice(0, -1).entries()) {
       const isDoubtful = index === 0 || number <= CHECKED_PAGES || sales.length < pageSize;
-      if (isDoubtful && sales[0] !== GAP && !isSame((await ask(number)).sales, sales)) return false;
+      if (isDoubtful && sales[0] !== GAP && !isUnmoved((await ask(number)).sales, sales)) return false;
     }
     return true;
   }
@@ -233,6 +249,7 @@ async function readList(
     await clock.sleep(getPauseMs(clock.random));
     const page = await readPage(number);
     pageCount = page.pages ?? pageCount;
+    if (number === 1) firstSales = page.sales;
     return page;
   }
 }
@@ -307,15 +324,30 @@ function countRepeated(sales: ListedSale[], next: ListedSale[]): number {
 
 /** Whether `next` is the page of these sales once more. New ones can have moved others onto it meanwhile. */
 function isShownAgain(sales: ListedSale[], next: ListedSale[]): boolean {
-  return isSame(sales, sales.length > 0 ? next.slice(-sales.length) : next);
+  return areAlike(sales, sales.length > 0 ? next.slice(-sales.length) : next);
 }
 
 function areEqual(sales: ListedSale[]): boolean {
   return new Set(sales.map(({ identity }) => identity)).size === 1;
 }
 
+function areOfOneDay(sales: ListedSale[]): boolean {
+  return new Set(sales.map(({ record }) => record.saleDate)).size === 1;
+}
+
 function isSame(sales: ListedSale[], others: ListedSale[]): boolean {
   return sales.length === others.length && sales.every(({ identity }, index) => identity === others[index]!.identity);
+}
+
+/** Whether these are the same sales, in whatever order: a site can list those of a day in another one each time. */
+function areAlike(sales: ListedSale[], others: ListedSale[]): boolean {
+  const describe = (list: ListedSale[]): string => list.map(({ identity }) => identity).sort().join('\n');
+  return describe(sales) === describe(others);
+}
+
+/** Whether a page still shows these sales, and not only equal ones, as it can when new sales have moved them on. */
+function isUnmoved(shown: ListedSale[], sales: ListedSale[]): boolean {
+  return isSame(shown, sales) || (areAlike(shown, sales) && countRepeated(shown, sales) < sales.length / 2);
 }
 
 function findLater(day: string, other = day): string {
