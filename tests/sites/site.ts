@@ -162,9 +162,12 @@ export const CODE_FORM = '<p>We sent you a verification code.</p><input name="di
 
 export const BOT_CHECK_ANSWER = '/bot-check/answer';
 
-/** Its words tell the question from other pages, or its status does. A click is no answer: the button wants to be held. */
+/**
+ * Its words tell the question from other pages, or its status does. It can stand beside the empty frame of a page. A click is no
+ * answer: the button wants to be held.
+ */
 export function createBotCheck(site: Site): SiteAnswer {
-  const question = `<button>Press &amp; Hold</button><script>{
+  const question = `<main class="account-content"><ul class="dashboard-stats"></ul></main><button>Press &amp; Hold</button><script>{
     const button = document.querySelector('button');
     let holding;
     button.onpointerdown = () => {

@@ -24,7 +24,7 @@ export async function getAccountSummary(
     step: 'account summary',
     address: '/account',
     isOpen: 'maybe',
-    proof: '.dashboard-stats',
+    proof: '.dashboard-stats li',
     // The figures can come after the page.
     find: async () => {
       const found = await lookInPage(scrapeWindow, readDashboard);

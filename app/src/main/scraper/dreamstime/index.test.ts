@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
-import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { createClock, startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AppWindow } from '../../../platform/types.ts';
 import { createTestClock } from '../../common/testClock.ts';
@@ -21,7 +21,7 @@ for (const method of ['log', 'warn', 'error'] as const) mock.method(console, met
 /** The window in which the site asks its visitor something while a refresh is going on. */
 async function waitForQuestion(running: Promise<unknown>): Promise<AppWindow> {
   let isOver = false;
-  void running.then(() => { isOver = true; });
+  void running.catch(() => {}).then(() => { isOver = true; });
   while (!isOver) {
     const shown = getWindows().find(window => window.isVisible());
     if (await shown?.runScript('document.querySelector("button") !== null').catch(() => false)) return shown!;
@@ -29,6 +29,9 @@ async function waitForQuestion(running: Promise<unknown>): Promise<AppWindow> {
   }
   throw new Error('The refresh has ended without a question.');
 }
+
+const answer = (question: AppWindow) => (
+  question.runScript('void document.querySelector("button").dispatchEvent(new PointerEvent("pointerdown"))'));
 
 test('a first refresh waits for the user who answers the bot check, and stores everything', async () => {
   await signIn();
@@ -42,7 +45,7 @@ test('a first refresh waits for the user who answers the bot check, and stores e
   const question = await waitForQuestion(running);
   site.onRequest = () => {};
   assert.equal(await question.runScript('document.title'), 'Dreamstime -- Confirm that you are human');
-  await question.runScript('void document.querySelector("button").dispatchEvent(new PointerEvent("pointerdown"))');
+  await answer(question);
   assertUpdated(await running);
   assert.ok(site.contributor.getAccount('dreamstime').sales.some(({ amount }) => amount < 0), 'money is taken back');
   assertStoredAsRecorded('dreamstime', site);
@@ -205,4 +208,18 @@ test('a refresh ends and says so when the user closes the window with the bot ch
   const { success, message, error } = await running;
   assert.match(message!, /^Dreamstime wants to know whether you are human/);
   assert.deepEqual([success, error?.message], [false, 'Dreamstime bot check: window closed before it was solved']);
+});
+
+test('the question can stand beside the empty frame of a page', async () => {
+  const window = await openWindow();
+  const { getAgency } = await import('../../agencies/agencies.ts');
+  const { getAccountSummary } = await import('./accountSummary.ts');
+  const { getPortfolio } = await import('./portfolio.ts');
+  for (const [path, read] of [['/account', getAccountSummary], ['/account/online-files', getPortfolio]] as const) {
+    site.trouble = { kind: 'botCheck', path };
+    const reading = read(window, getAgency('dreamstime'), createClock(site.contributor));
+    await answer(await waitForQuestion(reading));
+    await reading;
+  }
+  await window.close();
 });

@@ -12,7 +12,7 @@ import { ChallengeError, nullIfMissing, SiteError } from '../pages/siteError.ts'
 import { site } from './page.ts';
 
 /** Where the user answers a bot check. */
-const ACCOUNT = { address: '/account', proof: '.dashboard-stats' };
+const ACCOUNT = { address: '/account', proof: '.dashboard-stats li' };
 /** Half a page of the list. */
 const ITEM_CONCURRENCY = 5;
 const UNITS: Record<string, number> = { kb: 1024, mb: 1024 ** 2, gb: 1024 ** 3 };
