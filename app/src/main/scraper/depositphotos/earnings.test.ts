@@ -30,9 +30,11 @@ for (const [text, amount] of [['$1,234.560', 1234.56], ['-$1.000', -1], ['$-1.00
 }
 
 test('a new column does no harm behind the others, and makes a sale unreadable where it shifts the amounts', () => {
-  assert.deepEqual(buildTransactions([[...sale, 'Worldwide']]), buildTransactions([sale]));
-  for (const [start, ...amounts] of [['Worldwide', '$0.300', '$0.050', '$0.250'], ['', '$0.250', '$0.000', '$0.250']]) {
-    const [{ record, problem }] = buildTransactions([[...sale.slice(0, 6), start!, ...amounts]]) as [ListedSale];
+  const payment = Object.assign([...sale], { 1: '-', 6: '-', 7: '-' });
+  for (const row of [sale, payment]) assert.deepEqual(buildTransactions([[...row, 'Worldwide']]), buildTransactions([row]));
+  const taxed = sale.slice(6);
+  for (const cells of [['Worldwide', ...taxed], ['Worldwide', 'Web', ...taxed], ['', '$0.250', '$0.000', '$0.250']]) {
+    const [{ record, problem }] = buildTransactions([[...sale.slice(0, 6), ...cells]]) as [ListedSale];
     assert.deepEqual([record, problem], [{ saleDate: '2026-10-24' }, 'unexpected column count']);
   }
 });

@@ -23,9 +23,12 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
   return rows.flatMap((cells): ListedSale[] => {
     const [, fileId = '', fileName = '', date = '', size = '', method = '', ...amounts] = cells.slice(0, COLUMN_COUNT);
     const [earnedBeforeTax = null, taxWithheld = null, netEarned = null] = amounts.map(text => readAmount(text, 'point'));
+    const isItem = /^\d+$/.test(fileId);
+    // A payment without a file can show nothing but what was paid.
+    const gross = Math.abs(earnedBeforeTax || (isItem ? 0 : netEarned) || 0);
     // A new column does no harm behind the known ones. Between them, it shifts the amounts: these don't add up then. Taxes can
     // have a minus.
-    const difference = netEarned === null ? 0 : Math.abs(earnedBeforeTax ?? 0) - Math.abs(taxWithheld ?? 0) - Math.abs(netEarned);
+    const difference = netEarned === null ? 0 : gross - Math.abs(taxWithheld ?? 0) - Math.abs(netEarned);
     if (cells.length < COLUMN_COUNT || (cells.length > COLUMN_COUNT && Math.abs(difference) > MOST_ROUNDING)) {
       const saleDate = cells.map(text => readSiteDay(text)).find(Boolean) ?? null;
       // Short rows without a date are no sales: an empty table that says so, a sum, or the table of a consent dialog.
@@ -33,7 +36,6 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
       return [{ identity: cells.join('|'), record: { saleDate }, problem: 'unexpected column count' }];
     }
     const saleDate = readSiteDay(date, now);
-    const isItem = /^\d+$/.test(fileId);
     return [{
       identity: [fileId, fileName, saleDate, size, method, ...amounts].join('|'),
       record: {
