@@ -6,9 +6,10 @@ import { createTestClock } from '../../common/testClock.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { createConnectionError } from '../pages/siteError.ts';
+import { createTestPage } from '../pages/testPage.ts';
 import type { SiteItem } from './page.ts';
-import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
-import { type ListCounts, normalizeItem, parseMenuCounts } from './submissionStatus.ts';
+import { createReader, recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
+import { type ListCounts, normalizeItem, parseMenuCounts, STATUS_LISTS } from './submissionStatus.ts';
 
 const db = openTestDatabase();
 const clock = createTestClock();
@@ -108,6 +109,17 @@ for (const [what, lists, states, counts, warning] of [
     assert.deepEqual(readStatuses()[1], ['rejected', null]);
   });
 }
+
+test('a list with more pages than an update can read is read in part', async () => {
+  const window = createTestPage(() => ({}), {
+    readListPage: () => {
+      const { length } = window.loads;
+      return { ids: [String(length)], pages: [`/files/rejected/page${length + 1}.html`], types: [] };
+    },
+  });
+  const ids = await createReader(window, clock).readListIds(STATUS_LISTS[2]!);
+  assert.deepEqual([ids.length, ids.at(-1)], [200, '200']);
+});
 
 test('items whose details never come keep their places, and no other from being gone', async () => {
   await sync({ pending: ['1', '2', '3', '4'] });

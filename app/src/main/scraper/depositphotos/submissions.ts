@@ -21,6 +21,7 @@ import {
   type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, normalizeItem, parseMenuCounts,
 } from './submissionStatus.ts';
 
+/** Each update reads so much of a list at most: the sales have to wait for it. */
 const MAX_LIST_PAGES = 200;
 /** So many of the items that left the lists are looked for in one update: the sales have to wait for them. */
 const MOST_LOOKUPS = 200;
@@ -62,8 +63,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
       if (address !== list.path) await pause();
       const page = await openList(list, address);
       pages.set(page.ids.join(), page.ids);
-      for (const other of page.pages) addresses.add(other);
-      if (addresses.size > MAX_LIST_PAGES) throw new Error(`Depositphotos ${list.key} list: more than ${MAX_LIST_PAGES} pages`);
+      for (const other of page.pages) if (addresses.size < MAX_LIST_PAGES) addresses.add(other);
     }
     return [...pages.values()].flat();
   }
