@@ -86,13 +86,14 @@ function account(site: Site): SiteAnswer {
 /** How many files of a kind are online: a page that says nothing has none. */
 function onlineCount(site: Site, type: string): SiteAnswer {
   const { length } = listOnline(site).filter(({ file }) => type === 'all' || type === file.kind);
-  const counter = length > 0 || type === 'all' ? createCounter(1, length) : '';
+  const counter = length > 0 ? createCounter(1, length) : '';
   return page('Online files', `<main class="account-content">${counter}</main>`);
 }
 
 /** In the order of the files' numbers, whenever they came online. That it is the list, its frame says, or its counter. */
 function onlineList(site: Site, wanted: number): SiteAnswer {
   const files = listOnline(site).sort((a, b) => b.id - a.id);
+  if (files.length === 0) return page('Online files');
   return showPage(site, wanted, Math.ceil(files.length / ITEMS_PER_PAGE), number => {
     const { items, pages, total } = takePage(files, number, ITEMS_PER_PAGE);
     const signs = showOne(site, ['frame', 'counter']);

@@ -18,7 +18,7 @@ interface Dashboard {
 }
 
 export async function getAccountSummary(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock = systemClock,
+  scrapeWindow: ScrapeWindow, _agency?: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
   const dashboard = await loadPage(scrapeWindow, {
     step: 'account summary',

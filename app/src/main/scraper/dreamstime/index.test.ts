@@ -135,20 +135,22 @@ test('sales that fit on one page need no pager, and with renamed ones all pages 
   await window.close();
 });
 
-test('files that fit on one page need no counter, as the account page counts them, too', async () => {
+test('files that fit on one page need no counter, and none no list, as the account page counts them, too', async () => {
   const window = await openWindow();
   const { getAgency } = await import('../../agencies/agencies.ts');
-  const { getPortfolio } = await import('./portfolio.ts');
+  const { findOnlineItems, getAssetDetails, getPortfolio } = await import('./portfolio.ts');
   const account = site.contributor.getAccount('dreamstime');
   const [{ items }, routes] = [account, site.hosts.main!];
   const showFiles = routes['/account/online-files']!;
   routes['/account/online-files'] = rewriteText(/Showing/, '')(showFiles);
   const count = () => getPortfolio(window, getAgency('dreamstime'), createTestClock());
   await assert.rejects(count, /online total not found/);
-  for (const length of [0, 9, 10]) {
+  for (const length of [10, 9, 0]) {
     account.items = items.filter(item => getStage(item, site.contributor.now) === 'online').slice(0, length);
     assert.equal((await count()).total, length);
   }
+  assert.deepEqual(await getAssetDetails(window, getAgency('dreamstime'), {}, { clock: createTestClock() }), []);
+  assert.deepEqual(await findOnlineItems(window, ['7'], createTestClock()), []);
   account.items = items;
   routes['/account/online-files'] = showFiles;
   await window.close();

@@ -9,7 +9,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { type DocumentRequest, getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { isRefusal, nullIfMissing } from '../pages/siteError.ts';
+import { isOtherPage, isRefusal, nullIfMissing } from '../pages/siteError.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { getAccountSummary } from './accountSummary.ts';
 import { readDetails } from './itemPages.ts';
@@ -41,7 +41,8 @@ export async function getPortfolio(
   const total = await loadPage(scrapeWindow, {
     step,
     address: `${LIST_PATH}?itemstype=all`,
-    proof: LIST,
+    // Without a file online, there need not be a list.
+    proof: onlineFiles === 0 ? '.account-content' : LIST,
     find: async () => {
       const text = await lookInPage(scrapeWindow, (page, read) => read(page, document), readPageCounters) ?? '';
       return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : shortTotal);
@@ -76,7 +77,7 @@ export async function openItemLists(
     clock,
     pageSize: ITEMS_PER_PAGE,
     readPage: async (page, attempts) => {
-      const { rows, total, pages } = await readListPage(scrapeWindow, { ...createListRequest(page, clock), attempts });
+      const { rows, total, pages } = await readOnlineFiles(scrapeWindow, page, clock, attempts);
       // Where the site counts more, an empty page is no end of the list.
       const isCut = rows.length === 0 && (total ?? 0) > (page - 1) * ITEMS_PER_PAGE;
       return { rows, total, isLast: isCut ? false : pages === null ? undefined : page >= pages };
@@ -111,7 +112,7 @@ function createRowFinder(scrapeWindow: ScrapeWindow, clock: Clock): (id: string)
   async function getRows(number: number): Promise<ListRow[]> {
     if (!knownPages.has(number)) {
       await clock.sleep(getPauseMs(clock.random));
-      const page = await nullIfMissing(readListPage(scrapeWindow, createListRequest(number, clock)));
+      const page = await nullIfMissing(readOnlineFiles(scrapeWindow, number, clock));
       knownPages.set(number, page?.rows ?? []);
       pageCount = page?.pages ?? pageCount;
     }
@@ -153,8 +154,13 @@ export function updateRecord(stored: RawAssetRecord | null, { id, title, url, th
 }
 
 /** A page of the online files, the highest number first. */
-function createListRequest(page: number, clock: Clock): DocumentRequest {
-  return { step: 'online list', path: `${LIST_PATH}?orderc=id&itemstype=all&orderm=DESC&pg=${page}`, proof: LIST, clock };
+async function readOnlineFiles(scrapeWindow: ScrapeWindow, page: number, clock: Clock, attempts?: number) {
+  const path = `${LIST_PATH}?orderc=id&itemstype=all&orderm=DESC&pg=${page}`;
+  return readListPage(scrapeWindow, { step: 'online list', path, proof: LIST, clock, attempts }).catch(async (error: unknown) => {
+    // When there are none, the account's page can be the only one that says so.
+    if (!isOtherPage(error) || (await getAccountSummary(scrapeWindow, undefined, clock)).onlineFiles !== 0) throw error;
+    return { rows: [], total: 0, pages: 1 };
+  });
 }
 
 async function readListPage(scrapeWindow: ScrapeWindow, request: DocumentRequest) {
