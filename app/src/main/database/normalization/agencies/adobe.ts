@@ -34,8 +34,8 @@ export const adobe: AgencyRecords<AdobeSale & { original_name?: string }> = {
     title: ['title'],
     thumbnail_url: ['thumbnailUrl', 'thumbnail_url'],
     public_url: null,
-    upload_date: ['creationDate'],
-    upload_timestamp: ['creationDate'],
+    upload_date: getUploadTime,
+    upload_timestamp: getUploadTime,
     width_px: ['originalVideoWidth', 'width'],
     height_px: ['originalVideoHeight', 'height'],
     duration_seconds: raw => {
@@ -77,6 +77,11 @@ export const adobe: AgencyRecords<AdobeSale & { original_name?: string }> = {
     { label: /content licensing payment|__adobe_content_licensing_payment__/, payment: 'adobeContentLicensing' },
   ],
 };
+
+/** Milliseconds since 1970, which can be written as a text. */
+function getUploadTime({ creationDate }: RawRecord): unknown {
+  return toNumber(creationDate) ?? creationDate;
+}
 
 export function getAdobeReleaseFlags(raw: RawRecord): ReleaseFlags {
   if (!Array.isArray(raw.releases)) return NOT_TOLD;

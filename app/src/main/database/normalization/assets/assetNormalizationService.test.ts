@@ -5,7 +5,7 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 import { applySchema } from '../../assetDb/connection.ts';
 import { createTestFolder } from '../../assetDb/testDatabase.ts';
 import { migrateAgencyFilenamePrefixes } from './filenamePrefixMigration.ts';
-import { migrateAssetNormalization, normalizePendingAssets } from './index.ts';
+import { ASSET_NORMALIZATION_VERSION as version, migrateAssetNormalization, normalizePendingAssets } from './index.ts';
 
 function createStore(path = ':memory:'): Database {
   const db = new BetterSqlite(path, { timeout: 50 });
@@ -34,7 +34,7 @@ test('pending items are normalised, and a broken one holds up no other', async (
   addAsset(db, 'adobe', 'broken', '{');
   addAsset(db, 'adobe', 'refused', '{"title":"refused"}');
   addAsset(db, 'adobe', 'old', '{"title":"old","isGenTech":0}', 1);
-  addAsset(db, 'adobe', 'done', '{"title":"done"}', 2);
+  addAsset(db, 'adobe', 'done', '{"title":"done"}', version);
   addAsset(db, 'pond5', 'other', '{"title":"other"}');
   db.exec(`
     CREATE TRIGGER refuse BEFORE UPDATE ON assets WHEN new.title = 'refused'
@@ -43,15 +43,15 @@ test('pending items are normalised, and a broken one holds up no other', async (
   const logger = createLog();
   const { failures, ...counts } = await normalizePendingAssets(db, { agencyId: 'adobe', logger });
 
-  assert.deepEqual(counts, { requestedAgency: 'adobe', version: 2, found: 4, normalized: 2, failed: 2 });
+  assert.deepEqual(counts, { requestedAgency: 'adobe', version, found: 4, normalized: 2, failed: 2 });
   assert.deepEqual(failures.map(failure => failure.source_id), ['broken', 'refused']);
   assert.match(failures[0]!.message, /^Could not parse asset raw_json: /);
   assert.deepEqual(readColumns(db), [
-    ['a', '1', 1, 2],
+    ['a', '1', 1, version],
     ['broken', null, null, null],
     ['refused', null, null, null],
-    ['old', 'old', 0, 2],
-    ['done', null, null, 2],
+    ['old', 'old', 0, version],
+    ['done', null, null, version],
     ['other', null, null, null],
   ]);
   assert.equal(logger.lines[1], 'error: [database] Asset normalization failed for adobe:refused: refused');
@@ -100,7 +100,7 @@ test('a run in slices ends with the error when the file is locked, and the items
 
 test('the schema step adds only what is missing', () => {
   const db = createStore();
-  assert.deepEqual(migrateAssetNormalization(db), { version: 2, addedColumns: [] });
+  assert.deepEqual(migrateAssetNormalization(db), { version, addedColumns: [] });
   db.exec('ALTER TABLE assets DROP COLUMN price_text; ALTER TABLE assets DROP COLUMN views');
   assert.deepEqual(migrateAssetNormalization(db).addedColumns, ['views', 'price_text']);
 });

@@ -41,7 +41,7 @@ const NOTHING_TOLD = {
   price_text: null,
   file_key: null,
   media_words: null,
-  normalization_version: 2,
+  normalization_version: 3,
 };
 
 function normalize(agencyId: string, raw: object) {
@@ -268,6 +268,10 @@ for (const [agencyId, { raw, columns }] of Object.entries(ITEMS)) {
     assert.deepEqual(normalize(agencyId, raw), { ...NOTHING_TOLD, ...columns });
   });
 }
+
+test('the time of an upload at Adobe Stock can be a text', () => {
+  assert.equal(normalize('adobe', { creationDate: '1700000000000' }).upload_timestamp, '2023-11-14T22:13:20.000Z');
+});
 
 test('a blank value ends the search for a better one', () => {
   const dateSubmitted = '2024-01-02';
