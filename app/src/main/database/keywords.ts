@@ -14,7 +14,7 @@ export function parseKeywords(stored: string | null): string[] {
   return list.map(readKeyword).filter(keyword => keyword !== '');
 }
 
-/** The keyword as a text; empty for a value that holds none. */
+/** The keyword as a text; empty for a value that holds none. Adobe Stock's records can have it as `name` or `keyword`. */
 export function readKeyword(value: unknown): string {
-  return toText(typeof value === 'object' ? readFirst(toRecord(value), ['name', 'text', 'value']) : value);
+  return toText(typeof value === 'object' ? readFirst(toRecord(value), ['name', 'keyword', 'text', 'value']) : value);
 }

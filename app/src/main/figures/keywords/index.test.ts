@@ -39,7 +39,7 @@ test('keywords have the figures of all items that carry them', async () => {
     items: [
       { id: 1, originalName: 'beach.jpg', creationDate: '2024-02-01', keywords: ['Sea', ' sea ', ',SEA.', 'sky', ''] },
       { id: 2, originalName: 'wave.mov', creationDate: '2022-05-01', assetType: 'Video', keywords: [{ name: 'sea' }, { text: 'wave' }] },
-      { id: 3, originalName: 'robot.jpg', isGenTech: true, keywords: ['robot', 'sky'] },
+      { id: 3, originalName: 'robot.jpg', isGenTech: true, keywords: ['robot', { keyword: 'sky' }] },
       { id: 4, originalName: '1.jpg', creationDate: '2020-01-01', keywords: ['number'] },
       { id: 5, originalName: '1.jpg', creationDate: '2020-01-01', keywords: ['number'] },
       { id: 6, originalName: 'bare.jpg', creationDate: '2024-03-01' },

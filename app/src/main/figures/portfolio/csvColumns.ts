@@ -92,7 +92,7 @@ function listText(value: unknown): string {
 
 /** Some agencies have a record for each entry of a list. */
 function readListItem(item: unknown): unknown {
-  return isStructure(item) ? readFirst(item, ['name', 'text', 'value']) ?? JSON.stringify(item) : item;
+  return isStructure(item) ? readFirst(item, ['name', 'keyword', 'text', 'value']) ?? JSON.stringify(item) : item;
 }
 
 /** The spelling of the first agency stays. */

@@ -34,7 +34,7 @@ test('an empty store has nothing of everything', () => {
 
 test('files are found again at other agencies by their names', async () => {
   await storeRecords('adobe', { items: [
-    { id: 1, originalName: 'Sunset.JPG', title: 'Sunset 50% off', keywords: ['sea', 'Sunset'], creationDate: '2024-03-01', width: 6000, height: 4000 },
+    { id: 1, originalName: 'Sunset.JPG', title: 'Sunset 50% off', keywords: ['sea', { keyword: 'Sunset' }], creationDate: '2024-03-01', width: 6000, height: 4000 },
     { id: 2, originalName: 'robot.eps', title: 'Robot', isGenTech: true },
     { id: 3, originalName: 'robot.mov', title: 'Robot walks', isGenTech: true },
     { id: 4, title: 'Nameless' },
@@ -119,7 +119,7 @@ test('the details of a file have a listing for each agency, as it is stored', ()
   const details = portfolio.getAssetDetails({ key: ' sunset.jpg ' })!;
   assert.deepEqual(details.agencies.map(({ agencyId, uploadDate, keywords, isEditorial }) => (
     [agencyId, uploadDate, keywords, isEditorial])), [
-    ['adobe', '2024-03-01', ['sea', 'Sunset'], null],
+    ['adobe', '2024-03-01', ['sea', { keyword: 'Sunset' }], null],
     ['shutterstock', '2024-03-02', ['sunset', 'evening'], 0],
     ['depositphotos', null, null, 1],
   ]);

@@ -40,7 +40,7 @@ const details = (key: string): PortfolioAssetDetails => ({
   key, title: `Details of ${key}`, originalFilename: key, mediaType: 'Photo', thumbnailUrl: null,
   agencies: [createListing({}), createListing({
     agencyId: 'shutterstock', agencyName: 'Shutterstock', originalFilename: 'SEA.JPG', uploadDate: '2024-03-02', height: 0,
-    duration: 12.345, fps: 29.97, fileSize: 2 ** 30, keywords: [{ name: 'beach' }, 'sunset'], isExclusive: 0,
+    duration: 12.345, fps: 29.97, fileSize: 2 ** 30, keywords: [{ name: 'beach' }, { keyword: 'sunset' }], isExclusive: 0,
     hasModelRelease: null, contentTiers: [1, 2], priceAmount: 49, priceCurrency: 'USD', publicUrl: 'https://www.shutterstock.com/1',
   })],
 });

@@ -28,9 +28,9 @@ export function mergeKeywords(listings: Listings): string[] {
   return keepFirst(keywords.map(readKeyword).filter(keyword => keyword !== ''));
 }
 
-function readKeyword(keyword: unknown): string {
-  const { name, text, value } = Object(keyword) as Record<string, unknown>;
-  return String((typeof keyword === 'object' ? name || text || value : keyword) ?? '').trim();
+function readKeyword(entry: unknown): string {
+  const { name, keyword, text, value } = Object(entry) as Record<string, unknown>;
+  return String((typeof entry === 'object' ? name || keyword || text || value : entry) ?? '').trim();
 }
 
 /** Without regard to case. */
