@@ -10,6 +10,9 @@ export const KEYWORD_SORTS = [
   'earnings', 'keyword', 'assets', 'soldAssets', 'soldPercent', 'downloads', 'rpd', 'earningsPerAssetDay', 'agencies',
 ] as const;
 
+/** Where an agency's record of a keyword can have its text: the first one that is there counts. */
+export const KEYWORD_FIELDS = ['name', 'keyword', 'text', 'value'] as const;
+
 type KeywordKind = (typeof KEYWORD_KINDS)[number];
 export type KeywordSeasonMetric = (typeof KEYWORD_SEASON_METRICS)[number];
 export type KeywordSort = (typeof KEYWORD_SORTS)[number];

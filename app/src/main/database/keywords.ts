@@ -1,3 +1,4 @@
+import { KEYWORD_FIELDS } from '../../shared/keywords.ts';
 import { parseJson, readFirst, toRecord, toText } from './assetDb/helpers.ts';
 
 /** SQL for how many keywords an item has, null without a list. An index holds it, so that no list is read for it. */
@@ -14,7 +15,7 @@ export function parseKeywords(stored: string | null): string[] {
   return list.map(readKeyword).filter(keyword => keyword !== '');
 }
 
-/** The keyword as a text; empty for a value that holds none. Adobe Stock's records can have it as `name` or `keyword`. */
+/** The keyword as a text; empty for a value that holds none. */
 export function readKeyword(value: unknown): string {
-  return toText(typeof value === 'object' ? readFirst(toRecord(value), ['name', 'keyword', 'text', 'value']) : value);
+  return toText(typeof value === 'object' ? readFirst(toRecord(value), KEYWORD_FIELDS) : value);
 }

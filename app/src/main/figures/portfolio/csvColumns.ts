@@ -1,4 +1,5 @@
 import { AGENCY_NAMES, type AgencyId } from '../../../shared/agencies.ts';
+import { KEYWORD_FIELDS } from '../../../shared/keywords.ts';
 import type { PortfolioExportAsset, UniquePortfolioGroup } from '../../../shared/portfolio.ts';
 import { isStructure, readFirst } from '../../database/assetDb/helpers.ts';
 import { readKeyword } from '../../database/keywords.ts';
@@ -92,7 +93,7 @@ function listText(value: unknown): string {
 
 /** Some agencies have a record for each entry of a list. */
 function readListItem(item: unknown): unknown {
-  return isStructure(item) ? readFirst(item, ['name', 'keyword', 'text', 'value']) ?? JSON.stringify(item) : item;
+  return isStructure(item) ? readFirst(item, KEYWORD_FIELDS) ?? JSON.stringify(item) : item;
 }
 
 /** The spelling of the first agency stays. */

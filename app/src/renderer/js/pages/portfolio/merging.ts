@@ -1,3 +1,4 @@
+import { KEYWORD_FIELDS } from '../../../../shared/keywords.ts';
 import type { PortfolioAgencyListing } from '../../../../shared/portfolio.ts';
 import { NO_VALUE } from '../../texts/formats.ts';
 import { tr } from './texts.ts';
@@ -28,9 +29,10 @@ export function mergeKeywords(listings: Listings): string[] {
   return keepFirst(keywords.map(readKeyword).filter(keyword => keyword !== ''));
 }
 
-function readKeyword(entry: unknown): string {
-  const { name, keyword, text, value } = Object(entry) as Record<string, unknown>;
-  return String((typeof entry === 'object' ? name || keyword || text || value : entry) ?? '').trim();
+function readKeyword(keyword: unknown): string {
+  const record = Object(keyword) as Record<string, unknown>;
+  const text = typeof keyword === 'object' ? KEYWORD_FIELDS.reduce<unknown>((found, field) => found || record[field], null) : keyword;
+  return String(text ?? '').trim();
 }
 
 /** Without regard to case. */
