@@ -8,9 +8,10 @@ import {
   type SiteAnswer, takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
-/** With the invisible badge of a challenge, which every ordinary sign-in page has. */
+/** With traps for robots, and with the invisible badge of a challenge, which every ordinary sign-in page has. */
 const FORM = `${AROUND_SIGN_IN}<form method="post" action="/login">
-  <input name="username" placeholder="Email or username"><input name="password" type="password">
+  <input name="username" placeholder="Email or username"><input name="website" tabindex="-1">
+  <input name="password" type="password"><input name="again" type="password" tabindex="-1">
   <button disabled>Log in</button>
 </form>
 <div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>${UNSEEN_CHALLENGE}`;

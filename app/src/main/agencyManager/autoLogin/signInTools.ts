@@ -49,7 +49,10 @@ function runStep(
 /** Runs in the page. `vtFilled` and `vtOpened` mark in the agency's page what this sign-in has already done there. */
 function createSignInTools(page: PageTools, options: SignInOptions) {
   const { isNameFirst, ownDomains, isPasswordSent } = options;
-  const passwordFields = findAllShown(options.passwordField ?? 'input[type=password]:not([autocomplete~=new-password i])');
+  // A field that the keyboard passes over is a trap for robots, or waits for a later step.
+  const passwordFields = findAllShown(
+    options.passwordField ?? 'input[type=password]:not([autocomplete~=new-password i], [tabindex="-1"])',
+  );
   // There can be a form for new members, too. If the button doesn't tell which is which, only the user can choose.
   const passwordField = passwordFields.findLast(field => isForLogin(findButton(field)))
     ?? (passwordFields.length === 1 ? passwordFields[0] : undefined);
@@ -70,7 +73,7 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
 
   /** Right before the password: the page can have other fields, as for a search or for the address that gets its news. */
   function findUsernameField(): HTMLInputElement | undefined {
-    const inputs = findAllShown('input:not([id*=search i])', passwordField?.form ?? document);
+    const inputs = findAllShown('input:not([id*=search i], [tabindex="-1"])', passwordField?.form ?? document);
     const fields = inputs.filter(({ type }) => /text|email|password/.test(type));
     if (passwordField) return fields[fields.indexOf(passwordField) - 1];
     return fields.find(field => /user|email/i.test([field.type, field.name, field.id, field.autocomplete].join())) ?? fields[0];
