@@ -10,7 +10,7 @@ import {
 
 /** With traps for robots, and with the invisible badge of a challenge, which every ordinary sign-in page has. */
 const FORM = `${AROUND_SIGN_IN}<form method="post" action="/login">
-  <input name="username" placeholder="Email or username"><input name="website" tabindex="-1">
+  <input name="username" placeholder="Email or username"><input name="website" tabindex="-1"><input name="mail" style="height: 0">
   <input name="password" type="password"><input name="again" type="password" tabindex="-1">
   <button disabled>Log in</button>
 </form>

@@ -147,11 +147,12 @@ export const CHALLENGE = '<iframe src="/captcha-delivery/puzzle" width="300" hei
 /** Ordinary sign-in pages hold one out of sight, until it is needed. */
 export const UNSEEN_CHALLENGE = `<div class="g-recaptcha" style="visibility: hidden">${CHALLENGE}</div>`;
 /**
- * What else ordinary sign-in pages hold: a search, a folded form for new members, and a script that comes late and lets a
- * button work when something was typed.
+ * What else ordinary sign-in pages hold: a search, a folded form for new members, fields that are transparent until somebody types
+ * there, and a script that comes late and lets a button work when something was typed.
  */
 export const AROUND_SIGN_IN = `<form action="/search"><input type="text" name="words"><button>Search</button></form>
   <form action="/join" method="post" style="height: 0; overflow: hidden"><input type="email"><input type="password"><button>Join</button></form>
+  <style>input:not(:focus) { opacity: 0; }</style>
   <script>
     const listen = () => {
       oninput = ({ target }) => setTimeout(() => { target.form.querySelector('button').disabled = false; }, 100);

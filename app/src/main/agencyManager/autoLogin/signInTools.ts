@@ -63,8 +63,9 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
       if (box.clientHeight === 0 && box.scrollHeight > 0 && getComputedStyle(box).overflow !== 'visible') return false;
     }
     const { height, right, bottom } = element.getBoundingClientRect();
-    return height > 0 && right + scrollX > 0 && bottom + scrollY > 0
-      && element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+    // An empty field can itself be transparent, with its label in its place. So can a trap for robots, but that is no higher than its border.
+    return height > 10 && right + scrollX > 0 && bottom + scrollY > 0
+      && element.checkVisibility({ visibilityProperty: true }) && element.closest(':not(input)')!.checkVisibility({ opacityProperty: true });
   }
 
   function findAllShown(selector: string, scope: ParentNode = document): HTMLInputElement[] {
