@@ -1,5 +1,5 @@
 import { createStatementRow, getStatementYears, listStatementEntries } from './records/pond5.ts';
-import { more, page, type Route, showOne, type Site, type SiteAnswer } from './site.ts';
+import { more, page, redirect, type Route, showOne, type Site, type SiteAnswer } from './site.ts';
 
 const STATEMENTS = '/ajax/user-account/financials-sales-csv';
 const YEARS_DELAY_MS = 400;
@@ -45,7 +45,7 @@ function statement(site: Site, year: number, month: string): SiteAnswer {
   if (!isWhole && Number(month) === 0) return page('No such statement');
   const entries = listStatementEntries(site).filter(entry => getStatementYears(site, entry).includes(year));
   if (entries.length === 0) {
-    const answers = [{ body: '' }, page('No such statement'), { ...page('Sorry'), status: 500 }];
+    const answers = [{ body: '' }, page('No such statement'), redirect('/'), { ...page('Sorry'), status: 500 }];
     return Date.UTC(year + 1) > site.contributor.now ? showOne(site, answers)[0]! : answers[0]!;
   }
   const rows = entries.filter(({ time }) => isWhole || new Date(time).getUTCMonth() === Number(month) - 1)

@@ -24,19 +24,24 @@ function createRow(created: string, receipt: string, item: string, amount = '$10
 /** What is stored: sales of these years. */
 const hasSalesOf = (...years: string[]) => ({ startDate }: DateRange): boolean => years.includes(startDate.slice(0, 4));
 
-/** Statements by their path: "2026/0" is a year, "2026/03" a month; null never comes, and a text is a whole file. Others get `status`. */
+/**
+ * Statements by their path: "2026/0" is a year, "2026/03" a month; null never comes, and a text is a whole file. Others get `status`;
+ * with 302, the home page.
+ */
 async function read(
   statements: Record<string, string[] | string | null>, syncState: Partial<EarningsSyncState> = {},
   { years = ['2025', '2026'], status = 200, ...options }: EarningsReadOptions & { years?: string[]; status?: number } = {},
 ) {
   const asked: string[] = [];
   const page = createTestPage({ readChoices: () => ['USD', '50', '2000', '', ...years] }, path => {
-    const [, period] = /csv\/(.*)$/.exec(path)!;
-    asked.push(period!);
-    const rows = statements[period!];
+    const [, period] = /csv\/(.*)$/.exec(path) ?? [];
+    if (!period) return { body: 'recent sales' };
+    asked.push(period);
+    const rows = statements[period];
     if (rows === null) throw new DOMException('', 'TimeoutError');
     if (typeof rows === 'string') return { body: rows };
-    return rows ? { body: [HEADER, ...rows].join('\r\n') } : { status, body: '<!doctype html>' };
+    if (rows) return { body: [HEADER, ...rows].join('\r\n') };
+    return { body: '<!doctype html>', ...(status === 302 ? { address: '/' } : { status }) };
   });
   await page.load(`${site.origin}/my-financials`);
   const answers: SalesAnswer[] = [];
@@ -84,7 +89,7 @@ test('a month that has just begun has no statement', async () => {
 const SALE = [createRow('2024-01-05', '7', '1')];
 const ACCOUNT = { lifetimeDownloads: '7' } as AccountSummary;
 const NEW_ACCOUNT = { lifetimeDownloads: '-', availableEarnings: '€0.00' } as AccountSummary;
-for (const status of [200, 404, 500]) {
+for (const status of [200, 302, 404, 500]) {
   test(`years without sales that answer with status ${status} are asked for once more`, async () => {
     const years = ['2023', '2024', '2025', '2026'];
     const { lacking, doubtful, failure } = await read({ '2024/00': SALE }, {}, { years, status, accountSummary: ACCOUNT });

@@ -6,7 +6,7 @@ import { readTogether } from '../items/itemScan.ts';
 import { inPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { site } from './page.ts';
+import { requireSession, site } from './page.ts';
 
 const WORKERS = 4;
 const ITEM_PAUSE_MS = 25;
@@ -27,7 +27,8 @@ export async function enrichAssetsWithRemoteMetadata(
     const path = `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${encodeURIComponent(String(sourceId))}`;
     const headers = { Accept: 'application/json' };
     const request = { step: 'keywords', path, headers, retryDelayMs: 300, repeatsAlways: true, log: debug, clock };
-    return details.read(what, String(sourceId), () => requestText(window, site, request, readAnswer));
+    const read = () => requestText(window, site, request, readAnswer).catch(requireSession(window, clock));
+    return details.read(what, String(sourceId), read);
   };
   const waiting = assets.values();
   // All workers take from the same list.

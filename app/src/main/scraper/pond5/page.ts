@@ -1,5 +1,9 @@
 import { addresses } from '../../addresses.ts';
+import type { Clock } from '../../common/clock.ts';
+import { requestText } from '../pages/requestKit.ts';
+import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { AgencySite } from '../pages/site.ts';
+import { isSessionEnd, SiteError } from '../pages/siteError.ts';
 
 declare global {
   /** What the site's pages know of the account. `_lpp` stands before their paths in another language. */
@@ -9,3 +13,15 @@ declare global {
 export const site: AgencySite = {
   id: 'pond5', name: 'Pond5', origin: addresses.agencies.pond5.main, signedOutPath: '/',
 };
+
+/**
+ * Takes the error of a request. The site's home page can also be its answer for what it doesn't have, such as a statement: only who is
+ * led there from the recent sales, too, has no session any more.
+ */
+export function requireSession(window: ScrapePage, clock: Clock): (error: unknown) => Promise<never> {
+  return async error => {
+    if (!isSessionEnd(error)) throw error;
+    await requestText(window, site, { step: 'recent sales', path: '/my-recent-sales', clock }, () => {});
+    throw new SiteError('Pond5 has shown its home page in place of what was asked for.');
+  };
+}

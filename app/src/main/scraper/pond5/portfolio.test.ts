@@ -99,7 +99,7 @@ test('keywords that an ended session withholds are no missing keywords', async (
   const page = createTestPage({}, () => ({ body: '<html>', address: '/' }));
   await page.load(`${site.origin}/my-recent-sales`);
   await assert.rejects(enrichAssetsWithRemoteMetadata(page, [{ sourceId: '1' }], createTestClock()), {
-    message: 'Pond5 keywords: the site has ended the session. Please log in again.',
+    message: 'Pond5 recent sales: the site has ended the session. Please log in again.',
   });
 });
 

@@ -12,7 +12,7 @@ import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, SiteError } from '../pages/siteError.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
-import { site } from './page.ts';
+import { requireSession, site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
 
@@ -47,7 +47,7 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, hasSold: boole
     retryDelayMs: 1000,
     repeatsAlways: true,
     clock,
-  });
+  }).catch(requireSession(scrapeWindow, clock));
   const years = findYears(choices, nextYear);
   if (years.length === 0 && hasSold) {
     logError('[pond5] Financial year detection diagnostic:', choices);
@@ -125,7 +125,7 @@ function request<Rows>(
     retryDelayMs: 750,
     repeatsAlways: true,
     clock,
-  }, text => read(text, isOld));
+  }, text => read(text, isOld)).catch(requireSession(scrapeWindow, clock));
 }
 
 function readFile(text: string, isOld: boolean): StatementRow[] | null {
