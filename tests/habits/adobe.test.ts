@@ -3,8 +3,8 @@ import { testHabits } from '../support/habits.ts';
 await testHabits('adobe', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
-    'renamed products', 'a payment to come', 'files listed twice', 'files without a name', 'no years before the first sale',
-    'figures that never come', 'other names for values', 'sales without a list',
+    'renamed products', 'a payment to come', 'payments in złoty', 'files listed twice', 'files without a name',
+    'no years before the first sale', 'figures that never come', 'other names for values', 'sales without a list',
   ],
   [
     'counts too high', 'two days closed', 'sales that are only counted', 'a broken day', 'no days before the first upload',

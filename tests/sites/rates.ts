@@ -9,9 +9,10 @@ export function getEuroRate(day: string): number {
 
 /** The exchange-rate service lies beside the sites. At weekends, and today, its newest rate is that of an earlier day. */
 export function answerRate({ pathname, searchParams }: URL): SiteAnswer | null {
-  if (pathname !== '/v2/rate/eur/usd') return null;
+  const [, base] = /^\/v2\/rate\/(eur|pln)\/usd$/.exec(pathname) ?? [];
+  if (!base) return null;
   let day = Math.min(toDayNumber(searchParams.get('date'))!, Math.floor(Date.now() / DAY_MS) - 1);
   while (getWeekday(day) > 4) day -= 1;
   const date = toDayText(day);
-  return json({ date, base: 'EUR', quote: 'USD', rate: String(getEuroRate(date)) });
+  return json({ date, base: base.toUpperCase(), quote: 'USD', rate: String(getEuroRate(date) / (base === 'pln' ? 4 : 1)) });
 }

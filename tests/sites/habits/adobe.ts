@@ -28,6 +28,17 @@ export const ADOBE_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'payments in złoty': {
+    does: 'pays in złoty what belongs to no file, and writes it as in Poland',
+    sites: {
+      adobe: {
+        pages: () => ({
+          '/insights/other-payments': rewrite(text => text.replace(/(?:US)?\$([\d.,]+)/g, (_, amount: string) => (
+            `${amount.replace(',', ' ').replace('.', ',')} zł`))),
+        }),
+      },
+    },
+  },
   'no years before the first sale': {
     does: 'answers with status 500 to who asks for the year before the first sale, when the oldest file was there already',
     sites: {

@@ -46,15 +46,17 @@ export function readCurrency(text: string): string | null {
   return /£|GBP/i.test(text) ? 'GBP' : null;
 }
 
-/**
- * The currency of a balance, as its code. A text without any currency means dollars; null for one whose sign tells no
- * currency that we know, such as "R$" or "kr".
- */
-export function readBalanceCurrency(text: string): string | null {
+/** The currency that an amount names, as its code. Null where it names none, or one by a sign that several have, such as "kr". */
+export function readNamedCurrency(text: string): string | null {
   const [code] = /(?<!\p{L})[A-Z]{3}(?!\p{L})/u.exec(text) ?? [];
   if (code) return code;
-  if (/(?<!\p{L})[¥￥]/u.test(text)) return 'JPY';
-  return readCurrency(text) ?? (/\p{Sc}|(?<!\p{L})\p{L}{1,3}(?!\p{L})/u.test(text) ? null : 'USD');
+  if (/(?<!\p{L})[¥￥]|円/u.test(text)) return 'JPY';
+  return /zł/i.test(text) ? 'PLN' : readCurrency(text);
+}
+
+/** The currency of a balance, as its code. A text without any currency means dollars; null for a sign that tells none. */
+export function readBalanceCurrency(text: string): string | null {
+  return readNamedCurrency(text) ?? (/\p{Sc}|(?<!\p{L})\p{L}{1,3}(?!\p{L})/u.test(text) ? null : 'USD');
 }
 
 /**

@@ -25,7 +25,7 @@ test('payments that are alike stay apart, however they are written, and a row th
   const { sales: payments, lacking } = buildOtherPayments({
     language: 'en-US',
     rows: [
-      row, { ...row, amountText: '¥300' }, { dateText: '', paymentType: '', amountText: '' },
+      row, { ...row, amountText: 'R$300' }, { dateText: '', paymentType: '', amountText: '' },
       ...['2026', '', 'Pending'].map(dateText => ({ ...row, dateText })),
       { ...row, dateText: 'Mar 20, 2026', amountText: '$12.50' },
     ],
@@ -37,6 +37,20 @@ test('payments that are alike stay apart, however they are written, and a row th
   const { commissionAmount, currencyCode, id } = payments[0]!;
   assert.deepEqual([commissionAmount, currencyCode, id], [12.5, 'USD', file]);
 });
+
+for (const [amount, currency, language, texts] of [
+  [1234.5, 'PLN', 'pl', ['1 234,50 zł', '1234,50\u00a0zł', '1\u202f234,50 PLN', 'PLN 1,234.50']],
+  [1500, 'JPY', 'ja', ['¥1,500', '￥1,500', '1,500円', 'JPY 1,500']],
+  [1234.5, 'SEK', 'sv-SE', ['1 234,50 kr', 'SEK 1,234.50']],
+  [undefined, undefined, 'en-US', ['1,234.50 kr', '1,234.50']],
+] as const) {
+  test(`payments in ${currency ?? 'a currency that is not clear'}: ${texts.join(', ')}`, () => {
+    for (const amountText of texts) {
+      const { sales: [sale] } = buildOtherPayments({ language, rows: [{ dateText: '2026-03-20', paymentType: 'Bonus', amountText }] }, '2026-04-02');
+      assert.deepEqual([sale?.commissionAmount, sale?.currencyCode], [amount, currency], amountText);
+    }
+  });
+}
 
 test('rows count when they have stopped changing, and no rows or blank ones only after five seconds', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };

@@ -1,5 +1,5 @@
 import { info, warn } from '../../../platform/logger.ts';
-import { readAmount, readCurrency } from '../../common/amounts.ts';
+import { readAmount, readNamedCurrency } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
@@ -66,7 +66,7 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
     const { dateText, paymentType, amountText } = row;
     const saleDate = readSiteDate(dateText, language);
     const amount = readAmount(amountText, 'unknown');
-    const currencyCode = readCurrency(amountText);
+    const currencyCode = readNamedCurrency(amountText) ?? (isInKronor(amountText, language) ? 'SEK' : null);
     const { assetId, productType, title } = normalizePaymentType(paymentType);
     if (saleDate === null || amount === null || currencyCode === null) {
       warn('[adobe] Skipping malformed other-payment row:', row);
@@ -97,6 +97,11 @@ export function buildOtherPayments({ rows, language }: PaymentTable, lastDay: st
     } satisfies AdobeSale);
   }
   return { sales, lacking };
+}
+
+/** Several countries have a "kr". A page means that of its own language. */
+function isInKronor(amountText: string, language: string): boolean {
+  return /^sv\b/i.test(language) && /\bkr\b/i.test(amountText);
 }
 
 /** They stand where sales have their licence. */
