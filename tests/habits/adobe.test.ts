@@ -15,6 +15,6 @@ await testHabits('adobe', [
     'full pages', 'counts too low', 'times with an offset', 'files put back', 'renamed files', 'news in between',
     'a session renewed elsewhere', 'two days of works', 'amounts before the currency', 'its last year only',
   ],
-  ['a small account', 'no list before the first sale'],
+  ['a small account', 'no list before the first sale', 'uploads counted as files'],
   ['busy days without times'],
 ]);

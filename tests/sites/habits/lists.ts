@@ -56,6 +56,10 @@ export const LIST_HABITS: Record<string, Habit> = {
     does: 'counts a file less than it lists, where there are several',
     sites: changeCounts(count => (count > 1 ? count - 1 : count)),
   },
+  'uploads counted as files': {
+    does: 'counts three times as many files on its first page, as it takes all uploads for them',
+    sites: { adobe: { pages: () => ({ '/': rewrite(text => text.replace(COUNTS.adobe!.number, count => String(Number(count) * 3))) }) } },
+  },
   'files listed twice': {
     does: 'lists some files twice',
     sites: among(EVERY_AGENCY, {

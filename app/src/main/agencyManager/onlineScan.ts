@@ -66,10 +66,16 @@ export async function saveItems(
  * Fails when more than half of the portfolio is missing: a changed page must not pass for a small one. Returns whether all
  * items are there, but for a few, as the site's own count may be a little off.
  */
-function requireMostItems({ id, name }: AgencyConfig, { total }: PortfolioSnapshot): boolean {
+function requireMostItems(
+  { id, name }: AgencyConfig, { total, photos, videos, vectors, illustrations }: PortfolioSnapshot,
+): boolean {
   const storedItems = countAssets(id);
-  if ((total ?? 0) - storedItems > Math.max(MOST_UNLISTED, (total ?? 0) / 2)) {
-    throw new Error(`${name} portfolio scan: only ${storedItems} of ${total} items could be read`);
+  const counted = total ?? 0;
+  // Among all that it counts, a site can have uploads that are not online. Then the kinds tell how many are. None proves nothing.
+  const ofKinds = [photos, videos, vectors, illustrations].reduce<number>((sum, count) => sum + (count ?? Number.NaN), 0) || Number.NaN;
+  const isNear = (count: number): boolean => Math.abs(count - storedItems) <= Math.max(MOST_UNLISTED, count / 2);
+  if (counted > storedItems && ![counted, ofKinds].some(isNear)) {
+    throw new Error(`${name} portfolio scan: only ${storedItems} of ${counted} items could be read`);
   }
-  return storedItems >= (total ?? 0) * 0.98;
+  return storedItems >= counted * 0.98;
 }

@@ -274,11 +274,16 @@ test('a scan that fails half-way keeps its batches only during the first import'
   assert.deepEqual(recordedSubmissions, [1, 2, 3]);
 });
 
-for (const [total, read, isAccepted] of [[0, 0, true], [3000, 50, false], [100, 50, true], [null, 0, true]] as const) {
-  test(`a first scan that stores ${read} of ${total} items ${isAccepted ? 'counts' : 'fails'}`, async () => {
+for (const [total, read, isAccepted, photos, videos] of [
+  [0, 0, true], [3000, 50, false], [100, 50, true], [null, 0, true],
+  [3000, 50, true, 40, 20], [3000, 0, false, 0, 0], [3000, 50, false, 2990, 10], [3000, 50, false, 0, 0], [3000, 50, false, null, 50],
+] as const) {
+  const kinds = photos !== undefined && { photos, videos, vectors: 0, illustrations: 0 };
+  const counts = `${total} items${kinds ? `, ${photos} photos and ${videos} videos` : ''}`;
+  test(`a first scan that stores ${read} ${isAccepted ? 'counts' : 'fails'} where the site has ${counts}`, async () => {
     connect('adobe');
     const getAssetDetails = async () => Array.from({ length: read }, (_, id) => ({ id }));
-    const result = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total }) }));
+    const result = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total, ...kinds }) }));
     assert.equal(result.success, isAccepted, result.message);
     if (!isAccepted) assert.equal(result.error?.message, `Adobe Stock portfolio scan: only ${read} of ${total} items could be read`);
   });
