@@ -12,7 +12,7 @@ import {
 const FORM = `${AROUND_SIGN_IN}<form method="post" action="/login">
   <input name="username" placeholder="Email or username"><input name="website" tabindex="-1"><input name="mail" style="height: 0">
   <input name="password" type="password"><input name="again" type="password" tabindex="-1">
-  <button disabled>Log in</button>
+  <input type="submit" value="Log in" disabled>
 </form>
 <div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>${UNSEEN_CHALLENGE}`;
 

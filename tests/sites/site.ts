@@ -155,7 +155,7 @@ export const AROUND_SIGN_IN = `<form action="/search"><input type="text" name="w
   <style>input:not(:focus) { opacity: 0; }</style>
   <script>
     const listen = () => {
-      oninput = ({ target }) => setTimeout(() => { target.form.querySelector('button').disabled = false; }, 100);
+      oninput = ({ target }) => setTimeout(() => { target.form.lastElementChild.disabled = false; }, 100);
     };
     onload = () => setTimeout(listen, 500);
   </script>`;

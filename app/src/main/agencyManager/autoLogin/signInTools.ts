@@ -80,8 +80,9 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     return fields.find(field => /user|email/i.test([field.type, field.name, field.id, field.autocomplete].join())) ?? fields[0];
   }
 
-  function isForLogin(button: HTMLElement | undefined): boolean {
-    return /^(log|sign) ?in$/i.test(page.text(button) ?? '');
+  /** A button that is an input has its text as its value. */
+  function isForLogin(button: HTMLButtonElement | undefined): boolean {
+    return /^(log|sign) ?in$/i.test(page.text(button) || (button?.value ?? ''));
   }
 
   /** The button stands behind the field. A page's script can send the form from any kind of button. */
