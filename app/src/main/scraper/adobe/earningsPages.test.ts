@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { judgeRange } from './earningsPages.ts';
+import { buildSales, judgeRange } from './earningsPages.ts';
 import { createSale } from './testSite.ts';
 
 const SHOWN = { transactions: [createSale(1, '2026-03-04')], unlisted: 0, isDoubtful: false, isBlank: false, problem: null };
@@ -30,3 +30,14 @@ for (const [verdict, what, shown, asked] of [
     assert.equal(judgeRange({ ...SHOWN, ...shown }, { ...ASKED, ...asked }), verdict);
   });
 }
+
+test('sales keep the keys under which they are stored, and a report tells an amount that can’t be read by either name', () => {
+  const sale = { id: 7, saleDate: '2026-03-04T10:00:00Z' };
+  const { sales, lacking } = buildSales([
+    { ...sale, commissionAmount: -0.33, currencyCode: 'USD' }, { ...sale, commission: { amount: -0.33, currency_code: 'USD' } },
+    { ...sale, commission: { amount: 'soon', currency_code: 'USD' } },
+  ], ['2026']);
+  const time = Date.parse(sale.saleDate);
+  assert.deepEqual(sales.map(({ transactionKey }) => transactionKey), ['back:1', 'sale:1'].map(end => `adobe-sale:7|${time}|${end}`));
+  assert.deepEqual(lacking.map(({ reason }) => reason), ['a row can’t be read: 9999-99-99T99:99:99Z soon']);
+});

@@ -5,7 +5,9 @@ import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
-import { getOriginalCurrency, getOriginalEarningsAmount } from '../../database/normalization/earnings/normalizer/fields.ts';
+import {
+  getOriginalCurrency, getOriginalEarningsAmount, getStatedAmount,
+} from '../../database/normalization/earnings/normalizer/fields.ts';
 import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -193,19 +195,22 @@ export function buildSales(transactions: RawEarningsTransaction[], periods: read
     const count = (counts.get(key) ?? 0) + 1;
     counts.set(key, count);
     const sale: AdobeSale = { ...transaction, transactionKey: `adobe-sale:${key}:${count}` };
-    const { id, saleDate, commissionAmount } = sale;
+    const { id, saleDate } = sale;
     const day = normalizeDateOnly(saleDate);
     if ([day, getOriginalEarningsAmount('adobe', sale), getOriginalCurrency('adobe', sale)].every(value => value !== null)) {
       answer.sales.push(sale);
     } else {
-      const reason = `a row can’t be read: ${saleDate} ${commissionAmount}`.replace(/\d/g, '9');
+      const reason = `a row can’t be read: ${saleDate} ${getStatedAmount('adobe', sale)}`.replace(/\d/g, '9');
       answer.lacking.push(...(day ? [day] : periods).map(what => ({ what, file: String(id), reason })));
     }
   }
   return answer;
 }
 
-/** Without what the site can change later: the amount, and the names of products and files. */
+/**
+ * Without what the site can change later: the amount, and the names of products and files. Whether it was taken back is told by this one
+ * name of the amount alone, as of the sales that are stored: with another key, they would pass for new ones.
+ */
 function createTransactionKey({ id, saleDate, commissionAmount }: RawEarningsTransaction): string {
   return [id, valueToTimestamp(saleDate) ?? saleDate, Number(commissionAmount) < 0 ? 'back' : 'sale'].join('|');
 }
