@@ -159,6 +159,15 @@ test('a weekly goal of an older version is measured by its week', async () => {
   }
 });
 
+test('the running month is not held against a plan that is over', async () => {
+  store.save({ name: 'Past', target: 5, months: 2 });
+  const { page, readTexts } = await openGoals();
+  await page.getByRole('tab', { name: 'Past' }).click();
+  assert.deepEqual(await readTexts('#goals-steps dd'), [
+    'US$120', 'Three completed months before the goal', '—', 'No plan month in progress', 'US$5', '-96% vs reference',
+  ]);
+});
+
 test('without its last goal the page offers to set one, also to the keyboard', async () => {
   db.exec('DELETE FROM user_goals');
   store.save({ name: 'Last', target: 5, months: 1 });

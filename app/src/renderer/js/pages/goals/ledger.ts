@@ -74,6 +74,14 @@ export function createPaceBadge(isOnTrack: boolean): HTMLElement {
     tr(isOnTrack ? 'onTrack' : 'behindPace'));
 }
 
+/** What the running month has brought. Once the plan is over, no month counts for it any longer. */
+export function describeCurrent(
+  { history }: GoalView, label: string, describe: (current: GoalMonth) => Omit<Fact, 'label'>,
+): Fact {
+  const current = history!.months.find(({ phase }) => phase === 'current');
+  return { label, ...(current ? describe(current) : { value: [NO_VALUE], note: [tr('noCurrentPlanMonth')] }) };
+}
+
 export function describePlanMonths({ uploadsPerMonth, history }: GoalView): Fact {
   const label = tr('completedPlanMonths');
   // Nothing can be met or missed without a pace.

@@ -4,7 +4,7 @@ import type { Fact } from '../../controls/facts.ts';
 import { formatNumber, NO_VALUE } from '../../texts/formats.ts';
 import type { Journey } from './journey.ts';
 import {
-  createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
+  createPaceBadge, createShare, describeCurrent, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
   listVisible, PHASE_TEXTS, type RecordRow,
 } from './ledger.ts';
 import {
@@ -20,12 +20,11 @@ export function describeOutcome(goal: GoalView, summary: GoalsSummary): Ledger {
   return {
     steps: [
       { label: tr('beforePlan'), value: [formatted(metric, reference)], note: [tr('threeMonthReference')] },
-      {
-        label: tr('thisMonthInProgress'),
+      describeCurrent(goal, tr('thisMonthInProgress'), () => ({
         help: tr('thisMonthHelp'),
         value: [formatted(metric, actual)],
         note: [createShare(progress), ` ${tr('ofMonthlyTarget')}`],
-      },
+      })),
       {
         label: tr('yourTarget'),
         value: [formatTarget(metric, target)],
@@ -112,17 +111,15 @@ function toCents(value: number): number {
   return Math.round(value * 100);
 }
 
-function describeUploads({ history, uploadsPerMonth, uploadsByType }: GoalView): Fact {
-  const label = tr('uploadsThisMonth');
-  const current = history!.months.find(({ phase }) => phase === 'current');
-  // Once the plan is over, no month of it counts the uploads.
-  if (!current) return { label, value: [NO_VALUE], note: [tr('noCurrentPlanMonth')] };
-  const uploads = formatNumber(current.uploads);
-  return {
-    label,
-    value: [uploadsPerMonth > 0 ? `${uploads} / ${formatNumber(uploadsPerMonth)}` : uploads],
-    note: [uploadsPerMonth > 0 ? formatMix(uploadsByType) : tr('noUploadPace')],
-  };
+function describeUploads(goal: GoalView): Fact {
+  const { uploadsPerMonth, uploadsByType } = goal;
+  return describeCurrent(goal, tr('uploadsThisMonth'), current => {
+    const uploads = formatNumber(current.uploads);
+    return {
+      value: [uploadsPerMonth > 0 ? `${uploads} / ${formatNumber(uploadsPerMonth)}` : uploads],
+      note: [uploadsPerMonth > 0 ? formatMix(uploadsByType) : tr('noUploadPace')],
+    };
+  });
 }
 
 function describeMonth(goal: GoalView, month: GoalMonth, maximum: number, asOf: string): RecordRow {

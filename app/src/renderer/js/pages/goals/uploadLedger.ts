@@ -5,7 +5,7 @@ import { formatDate, formatNumber, NO_VALUE } from '../../texts/formats.ts';
 import { joinParts, keepTogether } from '../../texts/lineBreaks.ts';
 import type { Journey } from './journey.ts';
 import {
-  createPaceBadge, createShare, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
+  createPaceBadge, createShare, describeCurrent, describePlanMonths, describePortfolio, describeRange, type Ledger, limitShare,
   listVisible, PHASE_TEXTS, type RecordRow,
 } from './ledger.ts';
 import { expectUploads, rateUploads } from './pace.ts';
@@ -64,18 +64,16 @@ function isPartial(goal: GoalView, month: GoalMonth): boolean {
 }
 
 function describeThisMonth(goal: GoalView, asOf: string): Fact {
-  const label = tr('thisMonthUploads');
-  const current = goal.history!.months.find(({ phase }) => phase === 'current');
-  if (!current) return { label, value: [NO_VALUE], note: [tr('noCurrentPlanMonth')] };
-  const uploads = current.uploads ?? 0;
-  return {
-    label,
-    value: [
-      `${formatNumber(uploads)} / ${formatNumber(goal.uploadsPerMonth)}`, ' ',
-      createPaceBadge(uploads >= expectUploads(goal, current, asOf)),
-    ],
-    note: [tr(isPartial(goal, current) ? 'partialStart' : 'inProgress')],
-  };
+  return describeCurrent(goal, tr('thisMonthUploads'), current => {
+    const uploads = current.uploads ?? 0;
+    return {
+      value: [
+        `${formatNumber(uploads)} / ${formatNumber(goal.uploadsPerMonth)}`, ' ',
+        createPaceBadge(uploads >= expectUploads(goal, current, asOf)),
+      ],
+      note: [tr(isPartial(goal, current) ? 'partialStart' : 'inProgress')],
+    };
+  });
 }
 
 function describeEarnings(goal: GoalView): Fact {
