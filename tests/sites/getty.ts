@@ -7,7 +7,7 @@ import {
 } from './site.ts';
 
 const USERNAME_FORM = `${AROUND_SIGN_IN}<form method="post" action="/username">
-  <input name="username"><button disabled>Next</button>
+  <input name="username"><button class="g-recaptcha" disabled>Next</button>
 </form>${UNSEEN_CHALLENGE}`;
 const PASSWORD_FORM = `${AROUND_SIGN_IN}<form method="post" action="/password">
   <input name="password" type="password"><button disabled>Sign in</button>

@@ -8,13 +8,12 @@ import {
   type SiteAnswer, takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
-/** With traps for robots, and with the invisible badge of a challenge, which every ordinary sign-in page has. */
+/** With traps for robots. */
 const FORM = `${AROUND_SIGN_IN}<form method="post" action="/login">
   <input name="username" placeholder="Email or username"><input name="website" tabindex="-1"><input name="mail" style="height: 0">
   <input name="password" type="password"><input name="again" type="password" tabindex="-1">
   <input type="submit" value="Log in" disabled>
-</form>
-<div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="1" height="1"></iframe></div>${UNSEEN_CHALLENGE}`;
+</form>${UNSEEN_CHALLENGE}`;
 
 /** Each kind has pages of another length. */
 export const ITEMS_PER_PAGE: Record<string, number> = { photo: 20, video: 3 };

@@ -144,8 +144,9 @@ export function json(data: unknown): SiteAnswer {
 
 export const WRONG_DETAILS = '<p role="alert">Incorrect user name or password.</p>';
 export const CHALLENGE = '<iframe src="/captcha-delivery/puzzle" width="300" height="200"></iframe>';
-/** Ordinary sign-in pages hold one out of sight, until it is needed. */
-export const UNSEEN_CHALLENGE = `<div class="g-recaptcha" style="visibility: hidden">${CHALLENGE}</div>`;
+/** Ordinary sign-in pages hold one out of sight, until it is needed, and show only its badge. */
+export const UNSEEN_CHALLENGE = `<div class="g-recaptcha" style="visibility: hidden">${CHALLENGE}</div>
+  <div class="g-recaptcha"><div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="256" height="40"></iframe></div></div>`;
 /**
  * What else ordinary sign-in pages hold: a search, a folded form for new members, fields that are transparent until somebody types
  * there, and a script that comes late and lets a button work when something was typed.

@@ -11,7 +11,8 @@ export const getty: Driver = {
 
 /** The site asks for the user name first and for the password on the next page, or for both at once. */
 function takeStep(page: SignInTools, username: string, password: string): FormAnswer | null {
-  const challenge = 'iframe[src*="captcha" i], iframe[src*="recaptcha" i], iframe[title*="captcha" i], '
-    + '.g-recaptcha, [class*="captcha" i]';
+  // A bot check that asks nothing of the user still shows its badge, and can mark the button of the form as its own.
+  const challenge = ':is([class*="captcha" i], iframe[src*="captcha" i], iframe[title*="captcha" i])'
+    + ':not(button, :has(.grecaptcha-badge), .grecaptcha-badge, .grecaptcha-badge *)';
   return page.findShown(challenge) ? 'challenge' : page.signIn(username, password);
 }
