@@ -67,8 +67,10 @@ export function createPond5(site: Site): Hosts {
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary: account } = createPond5Records(site);
   const address = account.publicProfileUrl!;
+  const hasProfile = account.portfolioText !== 'All(0)';
   const [profileLink] = showOne(site, [
-    `<a class="UserHero-profileLink" href="${new URL(address).pathname}">Profile</a>`, `<meta itemprop="url" content="${address}">`,
+    `<a class="UserHero-profileLink" href="${new URL(address).pathname}">Profile</a>`,
+    hasProfile ? `<meta itemprop="url" content="${address}">` : '',
   ]);
   const balance = (name: string, amount: unknown, ms: number): string => draw(site, `<p class="Arrange">
     <i class="Arrange-sizeFill">${name}</i><b class="Arrange-right"> ${amount} </b></p>`, ms);
@@ -123,9 +125,10 @@ function listFigures(site: Site, period: string): Record<string, string> {
   return Object.fromEntries(entries);
 }
 
-/** The counts stand in the page's record about its author, or where people can see them. */
+/** The counts stand in the page's record about its author, or where people can see them. Before a file is online, there is no such page. */
 function profile(site: Site): SiteAnswer {
-  const { photos, videos, music } = createPond5Records(site).portfolio;
+  const { total, photos, videos, music } = createPond5Records(site).portfolio;
+  if (total === 0) return { ...page('Not found'), status: 404 };
   const counts = Object.entries({
     Photos: photos, Videos: videos!.toLocaleString('en-US'), ...(site.isGenerous && { 'Music Tracks': music }),
   }).map(([name, value]) => ({ name, value }));

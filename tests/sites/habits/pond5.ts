@@ -1,4 +1,5 @@
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
+import { getStage } from '../contributor.ts';
 import { type Habit, rewrite, rewriteText } from './habit.ts';
 
 /** What Pond5 does with its statements, one for each year. */
@@ -50,6 +51,16 @@ export const POND5_HABITS: Record<string, Habit> = {
           '/ajax/user-account/financials-sales-csv/:year/:month': show => request => (
             Number(request.params.month) === 0 ? { body: '' } : show(request)),
         }),
+      },
+    },
+  },
+  'files in review': {
+    does: 'has no file online, and so no public profile, before the third day',
+    sites: {
+      pond5: {
+        books: ({ account, now, number }) => {
+          if (number < 3) account.items = account.items.filter(item => getStage(item, now) !== 'online');
+        },
       },
     },
   },

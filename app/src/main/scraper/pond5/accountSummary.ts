@@ -7,11 +7,10 @@ import { openPage } from '../pages/openPage.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
-import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { requireOwnAddress } from '../pages/site.ts';
+import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
 import { site } from './page.ts';
-import { findProfileCounts } from './portfolioCounts.ts';
+import { openProfile } from './portfolioCounts.ts';
 
 const FIGURES_TIMEOUT_MS = 30_000;
 /** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
@@ -28,12 +27,12 @@ type Figures = Record<string, string>;
 interface Dashboard {
   contributorId: string | number | null;
   contributorName: string | null;
-  publicProfileUrl: string;
+  publicProfileUrl: string | null;
   balances: Figures;
 }
 
 export async function getAccountSummary(
-  scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
+  scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
   // The page of recent sales tells whose account it is.
   const dashboard = await openPage(scrapeWindow, site, {
@@ -42,27 +41,18 @@ export async function getAccountSummary(
     isOpen: 'maybe',
     find: createSettledLook(
       () => lookInPage(scrapeWindow, readDashboard),
-      ({ balances }) => (balances.total ? 0 : BALANCES_SETTLED_MS),
+      ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? 0 : BALANCES_SETTLED_MS),
       clock,
     ),
     timeoutMs: FIGURES_TIMEOUT_MS,
-    failure: 'Pond5 public profile URL could not be found.',
     clock,
   });
-  const address = requireOwnAddress(site, 'account summary', dashboard.publicProfileUrl);
   // Nothing else needs these figures. Who has none can be sent to the home page, as those are whose session has ended.
   const figures = await readAllTimeFigures(scrapeWindow, clock).catch((error: unknown) => {
     if (!isRefusal(error) && !isSessionEnd(error)) throw error;
     return {};
   });
-  // `getPortfolio` comes next, and counts the items on this page. The site can show it on a host for the visitor's country.
-  const { total } = await openPage(scrapeWindow, { ...site, isPublic: true }, {
-    step: 'public profile',
-    address,
-    find: () => findProfileCounts(scrapeWindow),
-    failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
-    clock,
-  });
+  const total = await openProfile(scrapeWindow, dashboard.publicProfileUrl, clock);
   info('[pond5] Account summary updated');
   return buildAccountSummary(dashboard, figures, total, new Date(clock.now()).toISOString());
 }
@@ -104,19 +94,19 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
   return figures;
 }
 
-/** Runs in the page, as all below. Null while the page doesn't name the contributor's profile. */
+/** Runs in the page, as all below. Null while the page has neither the contributor's profile nor a balance. */
 function readDashboard(page: PageTools): Dashboard | null {
   const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
     || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
-  if (!link) return null;
   const balances = Array.from(document.querySelectorAll('.js-accountPageContent .Arrange'), row => {
     return [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)];
   });
+  if (!link && balances.length === 0) return null;
   const { _userId: contributorId = null, _u: contributorName } = typeof P5 === 'undefined' ? {} : P5;
   return {
     contributorId,
     contributorName: contributorName ?? page.text('.UserHero-username'),
-    publicProfileUrl: new URL(link, location.href).href,
+    publicProfileUrl: link ? new URL(link, location.href).href : null,
     // The first of a name counts.
     balances: Object.fromEntries(balances.reverse()),
   };

@@ -1,12 +1,16 @@
 import { info, redactUrl } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
-import { systemClock } from '../../common/clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { lookInPage } from '../pages/pageScript.ts';
-import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { requireOwnAddress } from '../pages/site.ts';
+import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
 import { site } from './page.ts';
+import { ONLINE_FILTER } from './submissionStatus.ts';
+import { openUploads, UPLOADS_PATH } from './uploadsPage.ts';
 
 /** The names under which the public profile counts the published items. */
 const COUNT_NAMES = new Set([
@@ -27,11 +31,36 @@ interface ProfileTexts {
   shown: string[];
 }
 
-/** The account summary has just left the public profile in the window. */
+/**
+ * How many items are online. The window keeps the page that tells it, for `getPortfolio`: the public profile or, as long as there need not
+ * be one, their empty list.
+ */
+export async function openProfile(window: ScrapeWindow, profileUrl: string | null, clock: Clock): Promise<number> {
+  try {
+    if (!profileUrl) throw new SiteError('Pond5 public profile URL could not be found.');
+    // The site can show it on a host for the visitor's country.
+    const { total } = await openPage(window, { ...site, isPublic: true }, {
+      step: 'public profile',
+      address: requireOwnAddress(site, 'account summary', profileUrl),
+      find: () => findProfileCounts(window),
+      failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
+      clock,
+    });
+    return total;
+  } catch (error) {
+    const hasNone = (isOtherPage(error) || isMissing(error)) && (await openUploads(window, ONLINE_FILTER, clock)).rows.length === 0;
+    if (!hasNone) throw error;
+    return 0;
+  }
+}
+
+/** The account summary has just left the page in the window. */
 export async function getPortfolio(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
   const address = scrapeWindow.getUrl();
+  const scrapedAt = new Date(clock.now()).toISOString();
+  if (address.includes(UPLOADS_PATH)) return { total: 0, photos: 0, videos: 0, music: 0, scrapedAt };
   if (!address.includes('/artist/')) {
     throw new Error(`Pond5 portfolio expected public profile page, but current URL is: ${redactUrl(address)}`);
   }
@@ -43,7 +72,7 @@ export async function getPortfolio(
     failure: 'Pond5 portfolio data not found on public profile.',
     clock,
   });
-  const portfolio = { total: photos + videos + music, photos, videos, music, scrapedAt: new Date(clock.now()).toISOString() };
+  const portfolio = { total: photos + videos + music, photos, videos, music, scrapedAt };
   info('[pond5] Portfolio:', portfolio);
   return portfolio;
 }

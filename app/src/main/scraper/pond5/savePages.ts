@@ -1,12 +1,12 @@
 import { getAgency } from '../../agencies/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import { savePages, type SavedPages } from '../pages/savePages.ts';
-import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { getAccountSummary } from './accountSummary.ts';
 import { site } from './page.ts';
 import { UPLOADS_PATH } from './uploadsPage.ts';
 
-export async function savePond5Pages(scrapeWindow: ScrapePage, clock = systemClock): Promise<SavedPages> {
+export async function savePond5Pages(scrapeWindow: ScrapeWindow, clock = systemClock): Promise<SavedPages> {
   const { publicProfileUrl } = await getAccountSummary(scrapeWindow, getAgency('pond5'), clock);
   return savePages(scrapeWindow, site, {
     publicProfileUrl: publicProfileUrl!,
