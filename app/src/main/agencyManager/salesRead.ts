@@ -72,7 +72,6 @@ export async function readSales(
 
   report('earnings');
   const answered: SalesRead['answered'] = [];
-  let earliestSale = today;
   /** The site had kept older sales back. */
   let hasFoundOlder = false;
   /** The site is not out of order. */
@@ -95,7 +94,7 @@ export async function readSales(
   if (!isFirstImport) await askAgain();
   // An outage can have left the import open that was to look for older sales.
   const wasImported = before.initialImportComplete || (!before.latestSaleDate && notesAtStart.some(({ kind }) => kind === HISTORY.kind));
-  const isHistory = hasFoundOlder || (isFirstImport && (!wasImported || earliestSale < (getReadStart(before) ?? '')));
+  const isHistory = hasFoundOlder || (isFirstImport && !wasImported);
   // A reader of statements has asked for a known one, which shows that the site is well.
   const isWell = hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
@@ -138,7 +137,6 @@ export async function readSales(
       throw new SiteError(`${agency.name} sales of ${what}: ${reason}`, { outlook: 'lasting' });
     }
     answered.push({ read, ...(lists && { lists }), ...(edges && { edges }), lacking, isEmpty: showsNothing(answer) });
-    earliestSale = [earliestSale, ...days].sort()[0]!;
   }
 
   /** The notes after an answer: what is lacking now, and what may be. */

@@ -106,6 +106,14 @@ test('the royalties of a contract whose new statement comes some days late are n
   assert.ok(hasNews);
 });
 
+test('the first royalties of all are news', async () => {
+  form.months = ['1', '2', '3', '4', '5'];
+  assert.equal(await update(1, () => []), 0);
+  form.months.push('6');
+  assert.equal(await update(16, (month, contract) => (month === 'jun' ? listRoyalties(month, contract) : [])), 10);
+  assert.ok(hasNews);
+});
+
 test('the older statements of a contract for which the site excused itself throughout the first import come in silence', async () => {
   assert.equal(await update(1, (month, contract) => (contract === '89' ? null : listRoyalties(month, contract))), 30);
   const read = await update(2, listRoyalties);
