@@ -14,7 +14,7 @@ import { openProfile } from './portfolioCounts.ts';
 
 const FIGURES_TIMEOUT_MS = 30_000;
 /** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
-const BALANCES_SETTLED_MS = 10_000;
+const BALANCES_SETTLED_MS = 15_000;
 /** How long the figures have to stay as they are. A dash stands for one that is still to come, or for none. */
 const FIGURES_SETTLED_MS = 2500;
 const DASHES_SETTLED_MS = 5000;
