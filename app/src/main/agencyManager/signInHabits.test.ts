@@ -117,11 +117,12 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     outcome: 'notSaved',
   }],
   getty: [{
-    title: 'asks for name and password on one page',
+    title: 'asks for name and password on one page, and soon takes away what it says',
     host: 'contributor',
     routes: () => ({
       '/sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD),
-      'POST /sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD, 'Incorrect password.'),
+      'POST /sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD, `Incorrect password.
+        <script>setTimeout(() => document.querySelector('p').remove(), 6000)</script>`),
     }),
     outcome: 'invalid',
   }, {
@@ -145,6 +146,15 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     host: 'contributor',
     routes: () => ({ 'POST /password': () => showForm('<input type="text" name="digits">', 'Enter the code.') }),
     outcome: 'verifiedWithUser',
+  }, {
+    title: 'warns of wrong passwords while it checks one, and then asks for more',
+    host: 'contributor',
+    routes: () => ({
+      'POST /password': () => showForm(PASSWORD_FIELD, `Wrong passwords lock the account.
+        <script>setTimeout(() => location.assign('/more'), 4000)</script>`),
+      '/more': () => showForm('<input type="text" name="digits">', 'Your date of birth'),
+    }),
+    outcome: 'notSaved',
   }],
 };
 

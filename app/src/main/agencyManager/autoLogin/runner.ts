@@ -27,8 +27,8 @@ export type FormAnswer =
 /** What one poll of the sign-in page brings. */
 interface Look {
   answer: FormAnswer;
-  /** How many texts that reject the details were on the page before the form script acted. */
-  complaints: number;
+  /** How many texts that reject the details were on the page before the form script acted; null without the form for them. */
+  complaints: number | null;
 }
 
 /** How the runner signs in to one agency. */
@@ -94,8 +94,10 @@ async function signIn(
   let hasFollowedLanding = false;
   let signedInSince: number | null = null;
   let isPasswordSent = false;
-  let latest: Look = { answer: 'unknown', complaints: 0 };
+  let latestAnswer: FormAnswer = 'unknown';
   let complaintsBefore = 0;
+  /** Many sites take the text that rejects the details away again after some seconds. It counts as long as their form stays. */
+  let isRejected = false;
   /** What the answer to the password seems to mean. If the page for logging in then leads on, it was news or the like. */
   let verdict: AutoLoginResult | null = null;
 
@@ -125,12 +127,13 @@ async function signIn(
     const lookScript = `{ complaints: ${driver.invalidScript}, answer: ${onlyOnOwnPage(agency.id, address, formScript)} }`;
     const look = await window.runScript<Look>(`(${lookScript})`).catch(ignoreLeftPage);
     if (!look) continue;
-    latest = look;
     const { answer, complaints } = look;
+    latestAnswer = answer;
     traceStep(`step=${answer}`, address);
     // Some pages always have a text that reads like a refusal: what is there before the details are sent doesn't count. But
     // on the page that follows the user name, such a text can be the refusal of that name.
-    if (submits === 0 || answer === 'password') complaintsBefore = complaints;
+    if (submits === 0 || answer === 'password') complaintsBefore = complaints ?? 0;
+    isRejected = answer !== 'password' && complaints !== null && (isRejected || complaints > complaintsBefore);
     if (answer === 'username' || answer === 'password') {
       submits += 1;
       lastStepAt = Date.now();
@@ -146,9 +149,8 @@ async function signIn(
   return verdict ?? judge();
 
   function judge(): AutoLoginResult {
-    const { answer, complaints } = latest;
-    if (answer !== 'challenge' && complaints > complaintsBefore) return { status: 'invalid' };
-    const isDoubtful = submits > 0 && ['username', 'waiting', 'opening'].includes(answer);
+    if (latestAnswer !== 'challenge' && isRejected) return { status: 'invalid' };
+    const isDoubtful = submits > 0 && ['username', 'waiting', 'opening'].includes(latestAnswer);
     return { status: 'needsUser', ...(isDoubtful && { isDoubtful }) };
   }
 

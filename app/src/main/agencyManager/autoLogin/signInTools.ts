@@ -27,11 +27,11 @@ export function createFormScript(step: FormScript, habits: SiteHabits = {}): Dri
     toPageScript(runStep, createSignInTools, { ...habits, ownDomains, isPasswordSent }, step, username, password));
 }
 
-/** The text that counts how often the page says that the details are wrong while their form is still there. */
+/** The text that counts how often the page says that the details are wrong; null when their form is no longer there. */
 export function toInvalidScript(texts: RegExp, formField: string): string {
   // A site in trouble says that something went wrong.
   const count = `(document.body?.innerText ?? '').replace(/went wrong/gi, '').match(${new RegExp(texts, 'gi')})?.length ?? 0`;
-  return `(document.querySelector(${JSON.stringify(formField)}) ? ${count} : 0)`;
+  return `(document.querySelector(${JSON.stringify(formField)}) ? ${count} : null)`;
 }
 
 /** Runs in the page. */
