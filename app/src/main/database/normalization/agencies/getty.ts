@@ -45,13 +45,8 @@ export const getty: AgencyRecords<GettySale & { receipt_id?: string }> = {
     public_url: raw => completeAddress(toTextValue(raw.landingUrl)),
     upload_date: ['uploadDate', 'dateSubmitted'],
     upload_timestamp: ['uploadDate'],
-    // The sizes in its records are those of the preview.
-    width_px: null,
-    height_px: null,
+    // No width and height: its records have only those of the preview.
     duration_seconds: ['clipLength'],
-    fps: null,
-    file_size_bytes: null,
-    views: null,
     status: raw => (typeof raw.isOffline !== 'boolean' ? null : raw.isOffline ? 'offline' : 'online'),
     is_exclusive: ['isExclusiveContent'],
     is_editorial: ['editorialOnly'],
@@ -60,17 +55,10 @@ export const getty: AgencyRecords<GettySale & { receipt_id?: string }> = {
       const people = toNumber(raw.people);
       return people === null ? null : people > 0;
     },
-    releases: null,
-    is_gen_tech: null,
-    is_gen_tech_property_release: null,
-    content_tier: null,
-    content_tiers: null,
-    price: null,
   },
   sale: {
     asset_id: ['sourceAssetId', 'sourceRow.Asset Number'],
     source_transaction_id: ['transactionId', 'receipt_id'],
-    original_filename: null,
     asset_type: readMediaWord(['assetType'], { image: ['photo', 'image'], video: ['video', 'film'] }),
     earnings_amount_original: ['earnings', 'sourceRow.Gross Royalty in USD'],
     // The royalty is in US dollars, whatever currency the row names: it must not be converted once more.

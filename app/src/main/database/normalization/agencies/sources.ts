@@ -8,11 +8,11 @@ export type KeyOf<Stored> = Extract<keyof Stored, string> | `${Extract<keyof Sto
 
 /**
  * Where a record has the value of a column: the keys that may hold it, the preferred one first, or how it is made of the
- * record. Null: the agency doesn't tell it.
+ * record.
  */
-export type Source<Stored = RawRecord> = readonly KeyOf<Stored>[] | ((raw: Partial<Stored>) => unknown) | null;
+export type Source<Stored = RawRecord> = readonly KeyOf<Stored>[] | ((raw: Partial<Stored>) => unknown);
 
-type Reading<Value, Stored = RawRecord> = ((raw: Partial<Stored>) => Value) | null;
+type Reading<Value, Stored = RawRecord> = (raw: Partial<Stored>) => Value;
 
 export interface Price {
   price_amount: number | null;
@@ -21,8 +21,9 @@ export interface Price {
 }
 
 /**
- * What an agency's records mean. The columns that are missing here are read in the same way for all agencies. `Sale` has all
- * that its reader stores of a sale, and further keys that older records have: these can lack any of the others.
+ * What an agency's records mean. A column that an agency leaves out is one that it doesn't tell; those that are missing here are
+ * read in the same way for all agencies. `Sale` has all that its reader stores of a sale, and further keys that older records
+ * have: these can lack any of the others.
  */
 export interface AgencyRecords<Sale = RawRecord> {
   item: {
@@ -32,47 +33,47 @@ export interface AgencyRecords<Sale = RawRecord> {
     title: Source;
     thumbnail_url: Source;
     /** The page for buyers, never a preview or a download. */
-    public_url: Source;
+    public_url?: Source;
     upload_date: Source;
     /** Only of an agency that gives the time of day. */
-    upload_timestamp: Source;
+    upload_timestamp?: Source;
     /** Of the file, not of its preview. */
-    width_px: Source;
-    height_px: Source;
-    duration_seconds: Source;
-    fps: Source;
-    file_size_bytes: Source;
-    views: Source;
+    width_px?: Source;
+    height_px?: Source;
+    duration_seconds?: Source;
+    fps?: Source;
+    file_size_bytes?: Source;
+    views?: Source;
     /** `online`, `offline`, or the agency's own word for another state. */
     status: Source;
-    is_exclusive: Source;
-    is_editorial: Source;
-    has_people: Source;
-    releases: Reading<ReleaseFlags>;
-    is_gen_tech: Source;
-    is_gen_tech_property_release: Source;
-    content_tier: Source;
-    content_tiers: Source;
-    price: Reading<Price>;
+    is_exclusive?: Source;
+    is_editorial?: Source;
+    has_people?: Source;
+    releases?: Reading<ReleaseFlags>;
+    is_gen_tech?: Source;
+    is_gen_tech_property_release?: Source;
+    content_tier?: Source;
+    content_tiers?: Source;
+    price?: Reading<Price>;
   };
   sale: {
     /** The agency's id of the sold item, or of the account's payment that stands in for one. */
     asset_id: Source<Sale>;
-    /** Null: the store's own key identifies the transaction. */
-    source_transaction_id: Source<Sale>;
+    /** Absent: the store's own key identifies the transaction. */
+    source_transaction_id?: Source<Sale>;
     /** Never a title. */
-    original_filename: Source<Sale>;
+    original_filename?: Source<Sale>;
     /** For file names whose ending doesn't tell it. */
-    asset_type: Reading<MediaType | null, Sale>;
+    asset_type?: Reading<MediaType | null, Sale>;
     /** As the agency states it, in its own currency. */
     earnings_amount_original: Source<Sale>;
     currency_original: Source<Sale>;
-    transaction_type: Source<Sale>;
+    transaction_type?: Source<Sale>;
     product_type: Source<Sale>;
-    license_type: Source<Sale>;
-    country_code: Reading<string | null, Sale>;
-    sales_territory: Source<Sale>;
-    rights_usage: Source<Sale>;
+    license_type?: Source<Sale>;
+    country_code?: Reading<string | null, Sale>;
+    sales_territory?: Source<Sale>;
+    rights_usage?: Source<Sale>;
   };
   /** Its sales come in statements of whole months, weeks later. */
   salesComeMonthly: boolean;
