@@ -12,6 +12,7 @@ import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackin
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import { takeInSlices } from '../database/assetDb/slices.ts';
+import { findAgencyRecords } from '../database/normalization/agencies/index.ts';
 import { IS_DOWNLOAD } from '../database/saleKinds.ts';
 import type { AccountSummary, DateRange, Lacking } from '../database/records.ts';
 import { countDaysBetween, MOST_LOOKS_BACK, noteLacking } from '../scraper/lacking.ts';
@@ -43,11 +44,7 @@ const DAYS_BETWEEN = 30;
 const MOST_MISSING = 3;
 const MOST_MISSING_SHARE = 0.01;
 
-/** These tell it of each file, the others of the account. */
-const COUNTED_BY_FILE: readonly AgencyId[] = ['depositphotos', 'dreamstime'];
-/** Where the years are asked for month by month, one of them would take too long. */
-const READ_BY_MONTH: readonly AgencyId[] = ['shutterstock'];
-/** So would one with more sales than this. */
+/** A year with more sales takes too long to ask for. */
 const MOST_SALES_OF_YEAR = 10_000;
 
 const SELECT_FILES = `
@@ -112,7 +109,7 @@ export async function isUnsold(id: AgencyId, today: string, accountSummary: Acco
   const counts = await countDownloads(getDatabase(), id, today, accountSummary);
   if (counts) return counts.counted === 0;
   // Where files are counted, one that has sold nothing need not have a number. A missing number of the account says nothing.
-  return balance.includes('0') && (COUNTED_BY_FILE.includes(id) || countAssets(id) === 0);
+  return balance.includes('0') && (findAgencyRecords(id)?.isCountedByFile || countAssets(id) === 0);
 }
 
 /** The share that is missing; null when it is so much more than the known one that the site is to be asked once more. */
@@ -127,7 +124,7 @@ export function compareCounts({ counted, stored }: DownloadCounts, knownShare: n
 async function countDownloads(
   db: Database, agencyId: AgencyId, today: string, { lifetimeDownloads }: AccountSummary,
 ): Promise<DownloadCounts | null> {
-  if (COUNTED_BY_FILE.includes(agencyId)) return countByFile(db, agencyId, today);
+  if (findAgencyRecords(agencyId)?.isCountedByFile) return countByFile(db, agencyId, today);
   const counted = readCount(toText(lifetimeDownloads));
   return counted === null ? null : { counted, stored: await countStored(db, agencyId, today) };
 }
@@ -175,7 +172,7 @@ async function listHistory(db: Database, agencyId: AgencyId, today: string): Pro
   const firstUpload = upload === null ? today : formatUtcDate(new Date(upload));
   const [startDate] = [getFirstSale(db, agencyId) ?? today, firstUpload].sort() as [string, string];
   const span = { startDate, endDate: today };
-  return READ_BY_MONTH.includes(agencyId)
+  return findAgencyRecords(agencyId)?.isReadByMonth
     ? listMonths(span, today)
     : findUnreadYears(span, []).map(({ startDate }) => startDate.slice(0, 'YYYY'.length));
 }

@@ -58,6 +58,8 @@ export const adobe: AgencyRecords<AdobeSale & { original_name?: string }> = {
     license_type: ['license'],
   },
   salesComeMonthly: false,
+  isReadByMonth: false,
+  isCountedByFile: false,
   generatedMarks: ['isGenTech', 'is_gen_tech'],
   payments: [
     { label: /content licensing payment|__adobe_content_licensing_payment__/, payment: 'adobeContentLicensing' },

@@ -41,6 +41,8 @@ export const depositphotos: AgencyRecords<DepositphotosSale> = {
     product_type: ['method'],
   },
   salesComeMonthly: false,
+  isReadByMonth: false,
+  isCountedByFile: true,
   generatedMarks: [],
   payments: [],
 };

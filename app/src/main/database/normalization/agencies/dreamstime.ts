@@ -39,6 +39,8 @@ export const dreamstime: AgencyRecords<DreamstimeSale> = {
     license_type: ['size'],
   },
   salesComeMonthly: false,
+  isReadByMonth: false,
+  isCountedByFile: true,
   generatedMarks: [],
   payments: [],
 };

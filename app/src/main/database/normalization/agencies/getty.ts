@@ -71,6 +71,8 @@ export const getty: AgencyRecords<GettySale & { receipt_id?: string }> = {
     rights_usage: ['sourceRow.Rights Usage'],
   },
   salesComeMonthly: true,
+  isReadByMonth: false,
+  isCountedByFile: false,
   generatedMarks: [],
   payments: [
     { label: /__getty_connect_photo__|getty connect — photo/, payment: 'gettyConnectPhoto' },

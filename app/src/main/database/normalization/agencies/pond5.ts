@@ -60,6 +60,8 @@ export const pond5: AgencyRecords<Pond5Sale & { originalName?: string; original_
     product_type: ['receipt_type'],
   },
   salesComeMonthly: false,
+  isReadByMonth: false,
+  isCountedByFile: false,
   generatedMarks: [],
   payments: [{ label: /(?<![a-z])oneoff(?![a-z])/, payment: 'pond5Oneoff' }],
 };

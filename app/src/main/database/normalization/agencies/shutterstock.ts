@@ -65,6 +65,8 @@ export const shutterstock: AgencyRecords<ShutterstockSale & { receipt_id?: strin
     license_type: ['license'],
   },
   salesComeMonthly: false,
+  isReadByMonth: true,
+  isCountedByFile: false,
   generatedMarks: [],
   payments: [],
 };

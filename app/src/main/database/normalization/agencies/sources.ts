@@ -77,6 +77,10 @@ export interface AgencyRecords<Sale = RawRecord> {
   };
   /** Its sales come in statements of whole months, weeks later. */
   salesComeMonthly: boolean;
+  /** Its sales are asked for month by month: a whole year of them takes too long. */
+  isReadByMonth: boolean;
+  /** It tells the downloads of each file, and not those of the account. */
+  isCountedByFile: boolean;
   /** The keys that mark generated items and their sales; none for an agency that doesn't mark them reliably. */
   generatedMarks: readonly string[];
   /** The agency's own names for payments of the account, beside those that any agency may use. */
