@@ -33,8 +33,8 @@ function push(channel: string, ...payload: unknown[]): void {
   for (const listener of listeners.get(channel) ?? []) listener(...payload);
 }
 
-test('the page has its 92 members', () => {
-  assert.equal(Object.keys(api).length, 92);
+test('the page has its 93 members', () => {
+  assert.equal(Object.keys(api).length, 93);
 });
 
 test('start-up reads are reported around the request, also when they fail', async () => {

@@ -27,6 +27,7 @@ export const requestMembers = {
   clearAgencyCredentials: 'agency:clear-credentials',
   logoutAgency: 'agency:logout',
   checkAgencySession: 'agency:check-session',
+  showLoginWindow: 'agency:show-login',
   startAgencyAnew: 'agency:start-anew',
 
   getDashboardData: 'dashboard:get-data',

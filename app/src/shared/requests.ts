@@ -73,6 +73,7 @@ interface AgencyRequests {
   'agency:clear-credentials': (agencyId: AgencyId) => { success: true };
   'agency:logout': (agencyId: AgencyId) => SessionResult;
   'agency:check-session': (agencyId: AgencyId) => SessionResult;
+  'agency:show-login': (agencyId: AgencyId) => void;
   'agency:start-anew': (agencyId: AgencyId) => AgencyState;
   'agency:scrape': (agencyId: AgencyId, options: Query) => ScrapeResult;
 }

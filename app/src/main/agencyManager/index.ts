@@ -4,7 +4,7 @@ import { getRuntimeState, hasLostState } from '../agencies/agencyState.ts';
 import { scrapeAgencyUnlocked } from './refreshRun.ts';
 import { runAgencyTask } from './taskQueue.ts';
 
-export { loginAgency, logoutAgency } from './login.ts';
+export { loginAgency, logoutAgency, showLoginWindow } from './login.ts';
 export { checkAgencySession } from './sessionCheck.ts';
 
 export function getAgencyStates(): { agencies: AgencyTable; runtimeState: RuntimeState; isStateLost: boolean } {

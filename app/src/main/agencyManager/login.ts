@@ -99,6 +99,12 @@ export function createLoginWindow(agency: AgencyConfig): Promise<AppWindow> {
   });
 }
 
+/** Brings it to the front: the main window, which fills the screen, or that of another login can lie over it. */
+export async function showLoginWindow(agencyId: AgencyId): Promise<void> {
+  const { partition } = getAgency(agencyId);
+  await getWindows().find(window => window.session === partition && window.isVisible())?.focus();
+}
+
 async function loginByHand(agency: AgencyConfig): Promise<void> {
   const window = await createLoginWindow(agency);
   try {

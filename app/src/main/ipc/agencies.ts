@@ -2,7 +2,7 @@ import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
 import { updateAgencyState } from '../agencies/agencyState.ts';
 import { AUTO_LOGIN_AGENCIES, verifyAndStoreCredentials } from '../agencyManager/autoLogin/index.ts';
 import { deleteCredentials, getCredentialSummary, isEncryptionAvailable } from '../agencyManager/credentialStore.ts';
-import { checkAgencySession, loginAgency, logoutAgency } from '../agencyManager/index.ts';
+import { checkAgencySession, loginAgency, logoutAgency, showLoginWindow } from '../agencyManager/index.ts';
 import { handleRequest } from '../common/channel.ts';
 import type { Services } from '../services/index.ts';
 import { refreshAgency } from '../services/refreshFollowUp.ts';
@@ -54,6 +54,11 @@ export function registerAgencyHandlers(services: Services): void {
   handleRequest('agency:check-session', (event, id) => {
     requireMainWindowSender(event, 'check agency session');
     return checkAgencySession(requireAgencyId(id));
+  });
+
+  handleRequest('agency:show-login', (event, id) => {
+    requireMainWindowSender(event, 'show the login window');
+    return showLoginWindow(requireAgencyId(id));
   });
 
   handleRequest('agency:start-anew', (event, id) => {

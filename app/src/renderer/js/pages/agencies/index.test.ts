@@ -76,6 +76,15 @@ test('Login sends what was typed, else uses the saved login or the agency\'s own
   assert.deepEqual(sent('loginAgency').at(-1), ['loginAgency', 'adobe']);
 });
 
+test('a login that is open comes to the front and does not begin once more', async () => {
+  const { row, page, sent } = await openAgenciesPage({ loginAgency: () => new Promise(() => {}), showLoginWindow: () => {} });
+  await row('adobe').getByRole('button', { name: 'Login' }).focus();
+  await page.keyboard.press('Enter');
+  await row('adobe').getByRole('button', { name: 'Finish login...' }).waitFor();
+  await page.keyboard.press('Enter');
+  assert.deepEqual(sent('loginAgency', 'showLoginWindow'), [['loginAgency', 'adobe'], ['showLoginWindow', 'adobe']]);
+});
+
 test('rejected logins at several agencies say where', async () => {
   const { page, row } = await openAgenciesPage({ saveAgencyCredentials: () => ({ success: false, status: 'invalid' }) });
   for (const agencyId of ['getty', 'dreamstime', 'shutterstock']) {

@@ -29,7 +29,7 @@ export function restoreFocus(): void {
     return;
   }
   const row = findAgencyRow(left.agencyId);
-  const control = [`[name="${left.name}"]`, '[name="update"]', '[name="login"]']
+  const control = [`[name="${left.name}"]`, '[name="update"]', '[name="login"]:not([aria-busy=true])']
     .map(selector => row?.querySelector<Control>(`${selector}:enabled:not([tabindex="-1"])`))
     .find(Boolean);
   if (!control) return;

@@ -88,8 +88,10 @@ export function applyActionResult(agencyId: AgencyId, { success, message, state 
 
 function createSignInButton({ id, autoLogin }: AgencyConfig, busy: boolean, signedIn: boolean): HTMLButtonElement {
   const workingLabel = WORKING_LABELS[busyActions.get(id) ?? 'scrape'];
-  const button = createActionButton(t(workingLabel ?? (signedIn ? 'common.logout' : 'common.login')), busy, () => {
-    if (signedIn) void runAgencyAction(id, 'logout', () => logoutAndForget(id));
+  const isLoggingIn = busyActions.get(id) === 'login';
+  const button = createActionButton(t(workingLabel ?? (signedIn ? 'common.logout' : 'common.login')), busy && !isLoggingIn, () => {
+    if (isLoggingIn) void window.api.showLoginWindow(id);
+    else if (signedIn) void runAgencyAction(id, 'logout', () => logoutAndForget(id));
     else void runAgencyAction(id, 'login', () => (autoLogin ? loginWithInputs(id) : window.api.loginAgency(id)));
   });
   button.name = signedIn ? 'logout' : 'login';
