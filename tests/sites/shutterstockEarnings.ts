@@ -311,7 +311,7 @@ function runEarningsPage(options: PageOptions): void {
     if (pager) showPager(pager, number, pages, next => void loadItems(product, next));
   }
 
-  /** Tells the next page's number before its rows are there. */
+  /** Tells the next page's number before its rows are there. Until then, the old ones stay, or signs of loading take their place. */
   function showPager(area: HTMLElement, number: number, pages: number, show: (next: number) => void): void {
     if (pages === 1 && !isGenerous) return;
     const previous = isGenerous ? '<button aria-label="previous page">‹</button>' : '';
@@ -323,7 +323,8 @@ function runEarningsPage(options: PageOptions): void {
     const button = area.querySelector<HTMLElement>('[aria-label="next page"]');
     if (button) button.onclick = () => {
       area.querySelector('span')!.textContent = String(number + 1);
-      later(300, () => show(number + 1));
+      if (!isGenerous) for (const cell of area.parentElement!.querySelectorAll('tbody :is(td, th)')) cell.textContent = '…';
+      later(isGenerous ? 4000 : 300, () => show(number + 1));
     };
   }
 

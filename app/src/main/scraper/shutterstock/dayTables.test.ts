@@ -46,10 +46,9 @@ for (const [situation, changes, settledMs] of [
   ['what its tab announces and the month has', {}, 0],
   ['fewer downloads', { tab: 'Enhanced (4)' }, 1500],
   ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, 150],
-  ['no rows, which can still come', { rows: [] }, 10_000],
 ] as const) {
   test(`a product's table is complete with ${situation} after ${settledMs} ms`, () => {
-    assert.equal(getTableSettledMs({ ...TABLE, ...changes, rows: [...changes.rows ?? TABLE.rows] }, 0.6), settledMs);
+    assert.equal(getTableSettledMs({ ...TABLE, ...changes }, 0.6), settledMs);
   });
 }
 

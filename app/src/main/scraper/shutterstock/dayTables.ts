@@ -49,7 +49,6 @@ export interface ProductSales {
 /** How long a table has to stay as it is when it doesn't agree with the month's. */
 const PAGE_SETTLED_MS = 150;
 const OTHER_ROWS_SETTLED_MS = 1500;
-const NO_ROWS_SETTLED_MS = 10_000;
 
 /** By so much the sum of a day's items can differ from the month's table, as the site rounds each of them. */
 const ROUNDED_CENTS_OF_ITEM = 0.5;
@@ -102,7 +101,7 @@ export function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTa
 export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount: number): number {
   const { items, downloads } = addUpRows(rows);
   if (downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0) return 0;
-  return hasNextPage ? PAGE_SETTLED_MS : rows.length > 0 ? OTHER_ROWS_SETTLED_MS : NO_ROWS_SETTLED_MS;
+  return hasNextPage ? PAGE_SETTLED_MS : OTHER_ROWS_SETTLED_MS;
 }
 
 export function buildProductSales(rows: readonly TableRow[], day: ProductDay): ProductSales {

@@ -12,7 +12,7 @@ async function readTables(
 ): Promise<string[]> {
   const showTable = () => {
     const [file, isWanted = true, hasNextPage = false] = looks.length > 1 ? looks.shift()! : looks[0]!;
-    return { isWanted, hasNextPage, tab: '', rows: [createItemRow([file, 1, 0.1])] };
+    return { isWanted, hasNextPage, tab: '', rows: file ? [createItemRow([file, 1, 0.1])] : [] };
   };
   const readTable = createTableReader(createTestPage(() => ({}), { showTable }), createTestClock());
   const getSettledMs = ({ rows }: TableView): number => (rows.length < rowCount ? 1 : 0);
@@ -25,6 +25,13 @@ test('rows count when they were not shown before: for another tab, page or day',
   assert.deepEqual(await readTables([['1', false], ['1'], ['2', true, true], ['2', true, true], ['2'], ['3'], ['3'], ['4']], 2), ['2 3', '4']);
   assert.deepEqual(await readTables([['1']], 1), ['1', 'Items: the table still has the rows that were there before']);
   assert.deepEqual(await readTables([['1']], 1, true), ['1', '1']);
+});
+
+test('a page that has its number some seconds before its rows is waited for, whatever it shows until then', async () => {
+  for (const file of ['', '1']) {
+    const looks = [['1', true, true], ['1', true, true], ...Array(35).fill([file]), ['2'], ['2'], ['3']];
+    assert.deepEqual(await readTables(looks, 3), ['1 2', '3']);
+  }
 });
 
 test('a whole table has no further page, whatever the button for it says', async () => {

@@ -42,6 +42,8 @@ export type TableReader = ReturnType<typeof createTableReader>;
 
 const PAGE_TIMEOUT_MS = 15_000;
 const OLD_ROWS_SETTLED_MS = 3000;
+/** A page can have its number, and signs of loading in place of its rows, long before these come. */
+const NO_ROWS_SETTLED_MS = 10_000;
 /** What is left on the page is the last table, or the one before when its answer came late. Days can rightly be alike. */
 const RECENT_PAGES = 2;
 
@@ -73,11 +75,15 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
         return view?.isWanted ? view : null;
       };
       const getNewMs = (view: TableView): number => getSettledMs({ ...view, rows: [...rows, ...view.rows] });
-      const getMs = (view: TableView): number => (isOld(view) ? OLD_ROWS_SETTLED_MS : getNewMs(view));
+      const getMs = (view: TableView): number | null => {
+        if (view.rows.length === 0) return NO_ROWS_SETTLED_MS;
+        if (!isOld(view)) return getNewMs(view);
+        return getNewMs(view) === 0 ? OLD_ROWS_SETTLED_MS : null;
+      };
       const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
+      if (isOld(view) && !acceptsOldRows) throw new Error(`${label}: the table still has the rows that were there before`);
       const isWhole = getNewMs(view) === 0;
-      if (isOld(view) && !(acceptsOldRows && isWhole)) throw new Error(`${label}: the table still has the rows that were there before`);
       remember(view);
       rows.push(...view.rows);
       // Behind the last page, the button for the next one can still be there.
@@ -102,11 +108,14 @@ function showTable(
   const isLast = page.text(pager?.querySelector('[data-testid="pagination-countTotal"]'))?.match(/\d+/g)
     ?.every(number => Number(number) === shownNumber);
   const next = pager?.querySelector<HTMLElement>('button[aria-label="next page"]:not(:disabled)');
+  // A row without a number is a sign of loading, or a sentence.
+  const rows = Array.from(document.querySelector(place.table)?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? [])
+    .filter(row => /[1-9]/.test(page.text(row)!));
   const view = {
     isWanted: isChosen && shownNumber === number,
     tab: page.text(tab),
-    hasNextPage: !isLast && Boolean(next),
-    rows: Array.from(document.querySelector(place.table)?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? [], row => {
+    hasNextPage: rows.length > 0 && !isLast && Boolean(next),
+    rows: rows.map(row => {
       const links = Array.from(row.cells[0]?.querySelectorAll('a') ?? []);
       return {
         item: {
