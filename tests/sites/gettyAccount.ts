@@ -54,6 +54,7 @@ export function createGettyAccountPages(
         return redirect('/Account', { 'set-cookie': `account=${session}; Path=/; HttpOnly` });
       },
       '/Account': forHandedOver(() => page('Your account')),
+      '/Account/Login': () => page('Log in'),
       '/Account/Profile': forHandedOver(() => profile(site)),
       '/Error': () => page('Something went wrong'),
       '/Reports/None': () => page('No royalties', PASSWORD_DIALOG),

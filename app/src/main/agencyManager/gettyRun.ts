@@ -21,7 +21,7 @@ import { GettyScrapeError, SiteError } from '../scraper/pages/siteError.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import {
   areStatementsDue, compareSites, completeSoldItems, countPublicItems, type GettyRun, promoteAcceptedItems,
-  scanPublicItems, signIn, syncBatches,
+  renewSession, scanPublicItems, signIn, syncBatches,
 } from './gettySteps.ts';
 import { createProgressReporter, getGettyStages, sendToEveryWindow } from './progress.ts';
 import { bookSales, findDue, markSalesRead, readSales } from './salesRead.ts';
@@ -119,7 +119,8 @@ async function readGetty(
   for (const warning of warnings) warn(`[getty] ${warning}`);
   run.refusals.push(...contributor.warnings.map(message => ({ name: 'Error', message, stage: 'contributor-batches' })));
   const sales = areSalesDue
-    ? await take('earnings', () => readSales({ ...run, reader: { getEarnings } }, store, { areNewDue: areNewSalesDue }))
+    ? await take('earnings', () => renewSession(run, () => (
+      readSales({ ...run, reader: { getEarnings } }, store, { areNewDue: areNewSalesDue }))))
     : null;
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');

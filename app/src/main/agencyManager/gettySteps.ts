@@ -28,7 +28,7 @@ import { SUBMISSION_STATUS } from '../scraper/getty/submissionModel.ts';
 import { keepKnown } from '../scraper/items/details.ts';
 import { isDue, noteLacking } from '../scraper/lacking.ts';
 import { requestJson } from '../scraper/pages/requestKit.ts';
-import { ERROR_KIND, GettyScrapeError, nullIfMissing } from '../scraper/pages/siteError.ts';
+import { ERROR_KIND, GettyScrapeError, isSessionEnd, nullIfMissing } from '../scraper/pages/siteError.ts';
 import { requireStoredAccount } from './account.ts';
 import { ensureEspLogin } from './gettyLogin.ts';
 import { takeOffMissing } from './portfolioCheck.ts';
@@ -188,31 +188,31 @@ export async function scanPublicItems(
   return newAssets;
 }
 
-/**
- * Reads the review states of everything that was uploaded. The site drops its sessions often: then it signs in and reads
- * once more.
- */
-export async function syncBatches(run: GettyRun) {
+/** The site drops its sessions often. Then the run signs in, and the step begins once more. */
+export async function renewSession<Result>(run: GettyRun, step: () => Promise<Result>): Promise<Result> {
+  try {
+    return await step();
+  } catch (error) {
+    // The contributor page makes way for the sign-in page when its own requests fail.
+    if (!isLeftPage(error) && !isSessionEnd(error)) throw error;
+    debug('[getty] The site has ended the session. Signing in again and retrying once.');
+    await signIn(run);
+    return step();
+  }
+}
+
+/** Reads the review states of everything that was uploaded. */
+export function syncBatches(run: GettyRun) {
   const { scrapeWindow, clock, report } = run;
   report('batches');
-  const sync = () => syncContributorBatches({
+  return renewSession(run, () => syncContributorBatches({
     client: createEspClient(path => requestJson(scrapeWindow, path), clock),
     db: getDatabase(),
     // Whatever comes of it, the next request will tell.
     refresh: () => scrapeWindow.load(scrapeWindow.getUrl()).catch(() => {}),
     onProgress: (fetched, total) => report('batches', fetched, total),
     clock,
-  });
-  try {
-    return await sync();
-  } catch (error) {
-    // The contributor page makes way for the sign-in page when its own requests fail.
-    const isSignedOut = isLeftPage(error) || (error instanceof GettyScrapeError && error.kind === ERROR_KIND.AUTH);
-    if (!isSignedOut) throw error;
-    debug('[getty] The contributor API rejected the session. Signing in again and retrying once.');
-    await signIn(run);
-    return sync();
-  }
+  }));
 }
 
 /** Accepted items belong to the portfolio, also before buyers can find them. */

@@ -5,7 +5,7 @@ import { inspect } from 'node:util';
 import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
 import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
-import { redirect, type SiteRequest } from '../../../../../tests/sites/site.ts';
+import { redirect, type Route, type SiteRequest } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
@@ -52,14 +52,17 @@ test('a first import that stops in the middle goes on, also on a later day, and 
   site.onRequest = ({ form }) => {
     if (form.get('Months') === '01') site.expireSessions();
   };
-  const { success, message, error } = await refresh();
-  assert.deepEqual([success, message, error?.message], [
-    false,
-    'Getty / iStock asks for a new login. Update again, and log in if a window asks you to.',
-    'Getty Images royalty export: the site has ended the session. Please log in again.',
+  const { success, message } = await refresh({ isUnattended: true });
+  assert.deepEqual([success, message], [
+    false, 'Getty / iStock asks for a new login. Update again, and log in if a window asks you to.',
   ]);
 
-  site.onRequest = () => {};
+  // The session ends once more, but now the contributor site still knows its visitor.
+  site.onRequest = ({ form }) => {
+    if (form.get('Months') !== '12') return;
+    site.expireSessions();
+    site.onRequest = ({ path }) => { site.knowsVisitors = path === '/contribute/batches'; };
+  };
   passDays(12);
   sellToTeam();
   await signIn();
@@ -68,6 +71,7 @@ test('a first import that stops in the middle goes on, also on a later day, and 
   assert.deepEqual(result, {
     success: true, agencyId: 'getty', statusOnly: false, notificationBaselineOnly: true, warnings: [],
   });
+  site.onRequest = () => {};
   assert.equal(readMonths()[0], '2026-01');
   assertStoredAsRecorded('getty', site);
 });
@@ -175,8 +179,22 @@ test('the pages of the batches tell of the published items, too', async () => {
   ]);
 });
 
-test('a month that the site refuses does not pass for one without sales, and the user can ask for it again on the same day', async () => {
+test('nothing is stored of another account that logs in while statements are read', async () => {
   passDays(30);
+  const hosts = site.hosts.accountManagement!;
+  const { '/Account/Profile': profile, 'POST /Reports/Royalties': royalties } = hosts as Record<string, Route>;
+  hosts['POST /Reports/Royalties'] = () => {
+    updateAgencyState('getty', { isAccountKnown: false });
+    Object.assign(hosts, { '/Account/Profile': rewriteText(/6120044/, '77')(profile!), 'POST /Reports/Royalties': royalties });
+    return redirect('/Account/Login');
+  };
+  const { message } = await refresh();
+  assert.match(message!, /^You are logged in to Getty \/ iStock as .*\b77\b/);
+  assert.equal(readMonths().length, 1);
+  hosts['/Account/Profile'] = profile!;
+});
+
+test('a month that the site refuses does not pass for one without sales, and the user can ask for it again on the same day', async () => {
   const royalties = site.hosts.accountManagement!['POST /Reports/Royalties']!;
   const isMonth = ({ form }: SiteRequest): boolean => form.get('Months') === '05';
   const hosts = site.hosts.accountManagement!;
