@@ -11,6 +11,8 @@ const SIGN_IN_PAGE = 'https://www.pond5.com/';
 const STRAY = 'https://www.pond5.com/null';
 /** The site's error page, which takes the place of the page that was asked for. */
 const BROKEN = `${SIGNED_IN}#503`;
+/** Stands for the end of the window among its addresses. */
+const CLOSED = '';
 const TIMING = { intervalMs: 1, stableMs: 0, timeoutMs: 60_000 };
 
 /** A window that stands on the next of the addresses at every look, and stays on the last. */
@@ -18,11 +20,10 @@ function visit(addresses: string[]) {
   const loads: string[] = [];
   let address = '';
   const window: Partial<AppWindow> = {
-    isDestroyed: () => false,
+    isDestroyed: () => addresses[0] === CLOSED,
     getUrl: () => (address = addresses.length > 1 ? addresses.shift()! : addresses[0]!),
     runScript: async <T>() => ({ status: Number(new URL(address).hash.slice(1)) }) as T,
     load: async url => void loads.push(url),
-    on: () => () => {},
   };
   return { window: window as AppWindow, loads, left: addresses };
 }
@@ -37,8 +38,16 @@ test('only a signed-in page that stays counts, and a sign-in that strays is led 
   assert.deepEqual(left, ['not looked at']);
 });
 
+test('who closes the window on the signed-in page after logging in need not wait there', async () => {
+  const close = (...addresses: string[]) => waitForSuccessfulLogin(visit([...addresses, CLOSED]).window, pond5, { ...TIMING, stableMs: 60_000 });
+  await close(SIGN_IN_PAGE, SIGNED_IN);
+  const message = 'Login for Pond5 was cancelled before login completed.';
+  for (const addresses of [[SIGN_IN_PAGE], [SIGNED_IN], [SIGN_IN_PAGE, SIGNED_IN, SIGN_IN_PAGE], [SIGN_IN_PAGE, BROKEN]]) {
+    await assert.rejects(close(...addresses), { message });
+  }
+});
+
 test('a user who does nothing ends the sign-in', async () => {
   const { window } = visit([SIGN_IN_PAGE]);
-  const message = 'Login for Pond5 timed out after 15 minutes.';
-  await assert.rejects(waitForSuccessfulLogin(window, pond5, { ...TIMING, timeoutMs: 20 }), { message });
+  await assert.rejects(waitForSuccessfulLogin(window, pond5, { ...TIMING, timeoutMs: 0 }), /Login for Pond5 timed out after 0 minutes\./);
 });

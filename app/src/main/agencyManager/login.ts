@@ -11,6 +11,7 @@ import { getDatabase } from '../database/assetDatabase.ts';
 import { findStoredAccount } from '../database/assetDb/agencyRecords.ts';
 import { forgetReadStretches } from '../database/assetDb/salesStretches.ts';
 import { getPageStatus } from '../scraper/pages/openPage.ts';
+import { limitScripts } from '../scraper/pages/scrapeWindow.ts';
 import { withoutLanguage } from '../scraper/pages/site.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage, LEADING_ON_MS } from './agencyWindows.ts';
@@ -23,6 +24,7 @@ export const LOGIN_CHECK_INTERVAL_MS = 500;
 export const LOGIN_SUCCESS_STABLE_MS = 2000;
 /** The user may have to look for the password first, and then wait for a code by mail. */
 export const LOGIN_TIMEOUT_MS = 15 * 60_000;
+const SCRIPT_TIMEOUT_MS = 20_000;
 
 /** The window was there, but the user closed it or let the time run out. */
 class LoginNotCompletedError extends Error {}
@@ -118,41 +120,34 @@ async function loginByHand(agency: AgencyConfig): Promise<void> {
   }
 }
 
-/** Resolves when the window has stayed on a signed-in page; rejects when the user closes it or the time is up. */
+/**
+ * Resolves when the window has stayed on a signed-in page, or when the user closes it there after logging in. Rejects when it is closed
+ * before, or the time is up.
+ */
 export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyConfig, timing = TIMING): Promise<void> {
-  const end = new AbortController();
-  const closed = new Promise<never>((_, reject) => {
-    const cancel = () => reject(new LoginNotCompletedError(`Login for ${agency.name} was cancelled before login completed.`));
-    end.signal.addEventListener('abort', window.on('closed', cancel));
-  });
-  const timeout = sleep(timing.timeoutMs, undefined, { signal: end.signal }).then(() => {
-    throw new LoginNotCompletedError(`Login for ${agency.name} timed out after ${LOGIN_TIMEOUT_MS / 60_000} minutes.`);
-  });
-  try {
-    await Promise.race([watchForLogin(window, agency, timing, end.signal), closed, timeout]);
-  } finally {
-    end.abort();
-  }
-}
-
-async function watchForLogin(
-  window: AppWindow, agency: AgencyConfig, { intervalMs, stableMs }: typeof TIMING, signal: AbortSignal,
-): Promise<void> {
+  const { intervalMs, stableMs, timeoutMs } = timing;
+  // A page that asks the user something in a dialog answers no script until then.
+  const page = limitScripts(window, agency.name, SCRIPT_TIMEOUT_MS);
+  const startedAt = performance.now();
   let hasRecovered = false;
   let signedInSince: number | null = null;
   // The first page can pass for signed in, and lead to the login only some time after it has loaded.
   let neededMs = LEADING_ON_MS;
   for (;;) {
-    await sleep(intervalMs, undefined, { signal });
+    await sleep(intervalMs);
     if (window.isDestroyed()) {
-      throw new LoginNotCompletedError(`Login window for ${agency.name} was closed before login completed.`);
+      if (signedInSince !== null && neededMs === stableMs) return;
+      throw new LoginNotCompletedError(`Login for ${agency.name} was cancelled before login completed.`);
+    }
+    if (performance.now() - startedAt > timeoutMs) {
+      throw new LoginNotCompletedError(`Login for ${agency.name} timed out after ${timeoutMs / 60_000} minutes.`);
     }
     const address = window.getUrl();
     if (await redirectIfNeeded(window, agency, address, hasRecovered)) {
       hasRecovered = true;
       signedInSince = null;
     // An error page or a bot check stands at the address of the page that it keeps back.
-    } else if (!isAuthenticatedPage(agency, address) || await getPageStatus(window) >= 400) {
+    } else if (!isAuthenticatedPage(agency, address) || await getPageStatus(page).catch(() => 0) >= 400) {
       signedInSince = null;
       neededMs = stableMs;
     } else if (signedInSince === null) {
