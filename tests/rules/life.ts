@@ -7,7 +7,7 @@ import type { Lacking, LackingNote, RawEarningsTransaction } from '../../app/src
 import { countDaysBetween, isTold } from '../../app/src/main/scraper/lacking.ts';
 import { getDays, isWithin } from '../../app/src/main/scraper/sales/answers.ts';
 import { SiteError } from '../../app/src/main/scraper/pages/siteError.ts';
-import { DAY_MS, formatLocalDate } from '../../app/src/shared/calendar.ts';
+import { addDays, DAY_MS, formatLocalDate, getMonthNumber } from '../../app/src/shared/calendar.ts';
 import { createRandom, pick, type Random } from '../support/random.ts';
 import { createReader } from './readers.ts';
 import {
@@ -18,8 +18,10 @@ import { KilledError, type LifeStore } from './stores.ts';
 /** So many days after the last trouble and the last change, the books are equal: it can take a week to ask, one to believe, and one to ask again. */
 const QUIET_DAYS = 24;
 const MOST_TOLD_DAYS = 3;
-/** How many pages an update asks for when nothing has happened: the latest sales, two months, or a statement and those before. */
-const QUIET_QUESTIONS: Record<Way, number> = { ranges: 1, days: 2, statements: 3, list: 1 };
+/** How many pages an update asks for when nothing has happened: the latest sales, this month, or a statement and those before. */
+const QUIET_QUESTIONS: Record<Way, number> = { ranges: 1, days: 1, statements: 3, list: 1 };
+/** An update reads from so many days before the latest sale on. */
+const DAYS_READ_AGAIN = 7;
 
 type CreateStore = (clock: Clock, hasStatements: boolean) => LifeStore;
 
@@ -71,8 +73,14 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
     site.now = end + days * DAY_MS;
     await update([], true);
   }
-  const most = QUIET_QUESTIONS[way] + Number(site.hasPayments);
+  const most = QUIET_QUESTIONS[way] + Number(site.hasPayments) + (way === 'days' ? countMonthsSinceLatestSale() : 0);
   assert(site.questions <= most, `${way}: without any news, the site is asked ${site.questions} times in place of ${most}`);
+
+  /** Nothing need have been sold for weeks. */
+  function countMonthsSinceLatestSale(): number {
+    const latestDay = site.listSales().map(({ day }) => day).sort().at(-1)!;
+    return getMonthNumber(toDay(site.now)) - getMonthNumber(addDays(latestDay, -DAYS_READ_AGAIN));
+  }
 
   async function update(troubles: Trouble[], areNewDue: boolean): Promise<void> {
     const today = formatLocalDate(new Date(clock.now()));
