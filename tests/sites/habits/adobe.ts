@@ -28,6 +28,21 @@ export const ADOBE_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'payments asked for late': {
+    does: 'has a page that asks for its payments by itself, and shows none until the answer comes',
+    sites: {
+      adobe: {
+        pages: () => ({
+          '/insights/other-payments': show => async request => {
+            const answer = await show(request);
+            const ask = "fetch(location + '&rows').then(answer => answer.text()).then(text => { document.body.innerHTML = text; })";
+            return request.query.has('rows') ? answer : { ...answer, body: `<html lang="en-US"><body><script>${ask};</script>` };
+          },
+        }),
+        trouble: ({ query }) => (query.has('rows') ? { kind: 'late', ms: 700 } : null),
+      },
+    },
+  },
   'payments in złoty': {
     does: 'pays in złoty what belongs to no file, and writes it as in Poland',
     sites: {

@@ -52,13 +52,14 @@ for (const [amount, currency, language, texts] of [
   });
 }
 
-test('rows count when they have stopped changing, and no rows or blank ones only after five seconds', async () => {
+test('rows count when they have stopped changing; no rows or blank ones after five seconds in which the page waits for no answer', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
   /** Gives the number of payments and the seconds that reading them took. */
-  const readTable = async (getRowCount: (elapsedMs: number) => number, blankMs = 0): Promise<number[]> => {
+  const readTable = async (getRowCount: (elapsedMs: number) => number, blankMs = 0, waitingMs = 0): Promise<number[]> => {
     const clock = createTestClock(0);
     const rows = () => Array(getRowCount(clock.now())).fill(clock.now() < blankMs ? { ...row, amountText: '' } : row);
     const page = createTestPage(() => null, { readTable: () => ({ language: 'en', rows: rows() }) });
+    page.isWaiting = async () => clock.now() < waitingMs;
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
     return [payments.length, Math.floor(clock.now() / 1000)];
@@ -67,6 +68,8 @@ test('rows count when they have stopped changing, and no rows or blank ones only
   assert.deepEqual(await readTable(() => 2, 3000), [2, 3]);
   assert.deepEqual(await readTable(() => 0), [0, 5]);
   assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
+  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 12_000 ? 0 : 2), 0, 8000), [2, 13]);
+  assert.deepEqual(await readTable(() => 0, 0, Infinity), [0, 20]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
 });
 

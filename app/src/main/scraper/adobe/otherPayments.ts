@@ -15,6 +15,8 @@ import { site } from './page.ts';
 /** The page fills its table after it has loaded: first the rows come, then their texts. */
 const FILLED_SETTLED_MS = 500;
 const BLANK_SETTLED_MS = 5000;
+/** While the page waits for an answer, its rows can still come. But some requests stay open for ever. */
+const WAITING_SETTLED_MS = 20_000;
 const TABLE_TIMEOUT_MS = 30_000;
 
 type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
@@ -23,14 +25,21 @@ type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 export async function loadOtherPaymentsRange(
   scrapeWindow: ScrapePage, { startDate, endDate }: DateRange, clock = systemClock,
 ): Promise<Pick<SalesAnswer, 'sales' | 'lacking'>> {
+  let waitedAt = -Infinity;
+  const look = async () => {
+    if (await scrapeWindow.isWaiting()) waitedAt = clock.now();
+    return lookInPage(scrapeWindow, readTable);
+  };
+  const getSettledMs = ({ rows }: PaymentTable): number => {
+    if (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean))) return FILLED_SETTLED_MS;
+    return clock.now() - waitedAt < BLANK_SETTLED_MS ? WAITING_SETTLED_MS : BLANK_SETTLED_MS;
+  };
+  // From now on, the window follows what the page asks for.
+  await scrapeWindow.isWaiting();
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
-    find: createSettledLook<PaymentTable>(
-      () => lookInPage(scrapeWindow, readTable),
-      ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? FILLED_SETTLED_MS : BLANK_SETTLED_MS),
-      clock,
-    ),
+    find: createSettledLook(look, getSettledMs, clock),
     timeoutMs: TABLE_TIMEOUT_MS,
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
