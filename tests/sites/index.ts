@@ -87,7 +87,7 @@ export async function startSites(port = 0, contributor = createContributor()): P
     site.onRequest(request);
     if (request.path === BOT_CHECK_ANSWER) site.trouble = null;
     const trouble = takeTrouble(site, request);
-    if (trouble?.kind === 'hang') return;
+    if (trouble?.kind === 'hang') return site.onHang(request);
     if (trouble?.kind === 'drop') return void response.destroy();
     if (trouble?.kind === 'nonsense') return void response.end('%!&"§ 0x1F {');
     if (trouble?.kind === 'late') await sleep(trouble.ms);
@@ -119,6 +119,7 @@ function createSite(id: AgencyId, port: number, contributor: Contributor): Runni
     asksFor: 'nothing',
     trouble: null,
     onRequest: () => {},
+    onHang: () => {},
     knowsVisitors: false,
     isGenerous: false,
     speed: 1,

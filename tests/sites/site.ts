@@ -56,6 +56,8 @@ export interface Site {
   trouble: Trouble | ((request: SiteRequest) => Trouble | null) | null;
   /** Called before each answer: a test can let something happen between two pages. */
   onRequest: (request: SiteRequest) => void;
+  /** Called when a request gets no answer. */
+  onHang: (request: SiteRequest) => void;
   /** Whoever signed in to an earlier run of the site is still signed in, and so is the first who comes at all. */
   knowsVisitors: boolean;
   /** It shows more than its visitors can rely on. Otherwise its pages are the barest ones that still say everything. */

@@ -14,12 +14,6 @@ import { useUnseenBrowser } from './unseenBrowser.ts';
 /** How much faster the readers' pauses pass. */
 const SPEED = 20;
 
-interface RefreshOptions {
-  isUnattended?: boolean;
-  /** How long it waits for a page that may never come. */
-  patienceMs?: number;
-}
-
 interface AgencyRefreshes {
   site: Site;
   /** The agency's session is signed in to the site from now on. */
@@ -27,7 +21,7 @@ interface AgencyRefreshes {
   /** A reading window, to try a single function of a reader. */
   openWindow(): Promise<ScrapeWindow>;
   /** One refresh as the application makes it. The site's record of requests begins anew. */
-  refresh(options?: RefreshOptions): Promise<ScrapeResult>;
+  refresh(options?: { isUnattended?: boolean }): Promise<ScrapeResult>;
   /** Lets days pass for the contributor, the site and the application. */
   passDays(days: number): void;
   /** The first value that the query finds in the application's database. */
@@ -70,14 +64,13 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
     updateAgencyState(agencyId, { enabled: true });
   }
 
-  async function refresh({ isUnattended = false, patienceMs }: RefreshOptions = {}): Promise<ScrapeResult> {
+  async function refresh({ isUnattended = false } = {}): Promise<ScrapeResult> {
     site.requests.length = 0;
-    const clock = createClock(site.contributor);
+    const clock = createClock(site.contributor, () => readingWindow);
     const sendProgress = () => {};
     const createWindow: typeof createScrapeWindow = async agency => {
       if (!readingWindow || readingWindow.isDestroyed()) readingWindow = await createScrapeWindow(agency);
-      const window = { ...readingWindow, close: async () => {} };
-      return patienceMs === undefined ? window : hurry(window, patienceMs);
+      return { ...await timeOutHanging(readingWindow, site, agency.name), close: async () => {} };
     };
     return scrapeAgencyRun(agencyId, {
       checkAgencySession,
@@ -110,26 +103,44 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   };
 }
 
-/** The day is the contributor's, and pauses pass quickly. */
-export function createClock(contributor: Contributor): Clock {
+/**
+ * The day is the contributor's, and pauses pass quickly. But they last until the page in the window has had its time, too: on a busy
+ * computer, it can be late with what it does by itself.
+ */
+export function createClock(contributor: Contributor, getWindow?: () => ScrapeWindow | undefined): Clock {
   let time = contributor.now;
   const sleep = async (ms: number): Promise<void> => {
-    await wait(ms / SPEED);
+    const window = getWindow?.();
+    const pause = `new Promise(resolve => { setTimeout(resolve, ${ms / SPEED}); })`;
+    // The page can make way for the next one meanwhile.
+    await Promise.all([wait(ms / SPEED), window?.runScript(pause).catch(() => {})]);
+    while (window?.isLoading()) await wait(5);
     time += ms;
   };
   return { now: () => time, sleep, random: () => 0 };
 }
 
-/** The same window, but it gives up earlier, also on what is requested from inside the page. */
-function hurry(window: ScrapeWindow, patienceMs: number): ScrapeWindow {
-  const limitRequests = `AbortSignal.timeout = () => {
+/** The same window, but what the site never answers has timed out as soon as the site gets it, and not a minute and a half later. */
+async function timeOutHanging(window: ScrapeWindow, site: Site, agencyName: string): Promise<ScrapeWindow> {
+  const { createConnectionError } = await import('../../app/src/main/scraper/pages/siteError.ts');
+  let endLoad = (): void => {};
+  site.onHang = ({ headers }) => {
+    if (headers['sec-fetch-dest'] === 'document') endLoad();
+    else window.runScript("dispatchEvent(new Event('hang'))").catch(() => {});
+  };
+  const endRequests = `AbortSignal.timeout = () => {
     const controller = new AbortController();
-    setTimeout(() => controller.abort(new DOMException('', 'TimeoutError')), ${patienceMs});
+    addEventListener('hang', () => controller.abort(new DOMException('', 'TimeoutError')));
     return controller.signal;
   }`;
   return {
     ...window,
-    load: (url, options) => window.load(url, { timeoutMs: patienceMs, ...options }),
-    runScript: (script, userGesture) => window.runScript(`(${limitRequests}, ${script})`, userGesture),
+    load: (url, options) => Promise.race([window.load(url, options), new Promise<never>((_, reject) => {
+      endLoad = () => {
+        reject(createConnectionError(agencyName, 'ERR_TIMED_OUT'));
+        window.stopLoading().catch(() => {});
+      };
+    })]),
+    runScript: (script, userGesture) => window.runScript(`(${endRequests}, ${script})`, userGesture),
   };
 }

@@ -20,8 +20,6 @@ const FIRST_DAYS: Partial<Record<AgencyId, string>> = { getty: '2025-08-01', shu
 const SOME_HOURS = 0.25;
 /** Who asks the site for the same more often in one update goes round in circles. */
 const MOST_REPETITIONS = 50;
-/** While the site gives no answer, an update does not wait for real. */
-const PATIENCE_MS = 6000;
 const MOST_NAMED = 5;
 
 const SELECT_IMPORTED = `
@@ -72,7 +70,7 @@ export async function testHabits(agencyId: AgencyId, lives: string[][]): Promise
       if (counts.get(question)! > MOST_REPETITIONS) site.trouble = { kind: 'drop' };
     };
     const before = readStored(agencyId);
-    const { success, message, error } = await refresh({ isUnattended: true, patienceMs: silence && PATIENCE_MS });
+    const { success, message, error } = await refresh({ isUnattended: true });
     if (Math.max(...counts.values()) > MOST_REPETITIONS) return ['it goes round in circles'];
     if (message !== undefined) tell(`${message} (${error?.message})`);
     const isTold = silence === 'all' || (silence === 'some' && !isQuiet);

@@ -44,13 +44,13 @@ test('a first import that breaks off goes on, and asks for no file twice', async
   assertBooked('depositphotos', site.contributor);
 });
 
-for (const [what, trouble, patienceMs] of [
-  ['has elsewhere', { kind: 'status', status: 404 }, undefined], ['never sends', { kind: 'hang' }, 8000],
+for (const [what, trouble] of [
+  ['has elsewhere', { kind: 'status', status: 404 }], ['never sends', { kind: 'hang' }],
 ] as const) {
   test(`files whose details the site ${what} are stored without, and get them with the next refresh`, async () => {
     await deleteRecords('depositphotos');
     site.trouble = ({ path }) => (path.includes('getitem') ? trouble : null);
-    const { success, message } = await refresh({ patienceMs });
+    const { success, message } = await refresh();
     const count = read('SELECT COUNT(*) FROM assets WHERE original_filename IS NULL');
     assert.deepEqual([success, message], [true, 'Files from Depositphotos whose details, such as keywords, could not be read: '
       + `${count}. They are read again with the next update; everything else was updated.`]);
