@@ -147,15 +147,20 @@ function statusList(site: Site, list: string, type: string | null, number: numbe
   });
 }
 
-/** An empty list has one page only. */
+/** An empty list has one page only. Until the sales come, a row without any holds their place. */
 function salesList(site: Site, number: number): SiteAnswer {
   const { items } = takeUpToLast(listEntries(site, 'depositphotos'), number, SALES_PER_PAGE);
   if (items.length === 0 && number > 1) return memberPage(site, 'Sales', '');
   const rows = items.map(entry => `<tr>${createCells(entry).map(cell => `<td>\n  ${cell} </td>`).join('')}</tr>`);
-  return memberPage(site, 'Sales', `<table>
+  return memberPage(site, 'Sales', fill(site, `<table><tr>${'<td class="loading"></td>'.repeat(9)}</tr></table>`, `<table>
     ${more(site, `<tr><th></th><th>File ID</th><th>File</th><th>Date</th><th>Size</th><th>Method</th><th>Before tax</th>
       <th>Tax</th><th>Net</th></tr>`)}
-    ${rows.join('\n')}</table>`);
+    ${rows.join('\n')}</table>`));
+}
+
+/** Scripts put the content in the place of what the page shows first. */
+function fill(site: Site, first: string, content: string): string {
+  return `<div id="first">${first}</div>${draw(site, `${content}<script>first.remove();</script>`, 1000)}`;
 }
 
 /** That for pictures is always there. */

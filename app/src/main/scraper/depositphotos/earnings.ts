@@ -1,12 +1,10 @@
 import { readAmount } from '../../common/amounts.ts';
 import type { DepositphotosSale } from '../../database/normalization/agencies/depositphotos.ts';
-import { openPage } from '../pages/openPage.ts';
-import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
-import { site } from './page.ts';
+import { openFilledPage, site } from './page.ts';
 
 const COLUMN_COUNT = 9;
 /** Each of the three amounts can be rounded to a cent. */
@@ -15,8 +13,9 @@ const MOST_ROUNDING = 0.011;
 /** Every sale and other payment since the last read, each once, newest first. */
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapePage, page, clock) => {
   const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
-  await openPage(scrapeWindow, site, { step: 'sales list', address, proof: 'table', clock });
-  return { sales: buildTransactions(await inPage(scrapeWindow, pickRows), clock.now()), pages: null };
+  const request = { step: 'sales list', address, isOpen: false, proof: 'table', clock };
+  const rows = await openFilledPage(scrapeWindow, request, pickRows, cells => buildTransactions(cells).length > 0);
+  return { sales: buildTransactions(rows, clock.now()), pages: null };
 });
 
 export function buildTransactions(rows: string[][], now?: number): ListedSale[] {
@@ -56,8 +55,8 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
   });
 }
 
-/** Runs in the page. Headings have no data cells. */
+/** Runs in the page. Headings and signs of loading have no digits. */
 function pickRows(page: PageTools): string[][] {
   const rows = Array.from(document.querySelectorAll('table tr'), row => page.texts('td', row));
-  return rows.filter(cells => cells.length > 0);
+  return rows.filter(cells => /\d/.test(cells.join()));
 }
