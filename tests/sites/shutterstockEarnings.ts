@@ -65,7 +65,7 @@ export function statePage(title: string, props: object, content = ''): SiteAnswe
 /**
  * The page with the earnings by month, day and product. It need not know when the account was opened, nor have a tab for
  * adjustments where there are none, nor keep its filters when that is chosen. Its tables make way for others without a sign, if there
- * is one that they are on their way.
+ * is one that they are on their way, and the first month has none.
  */
 export function showEarnings(site: Site): SiteAnswer {
   const { now, getAccount } = site.contributor;
@@ -225,7 +225,7 @@ function runEarningsPage(options: PageOptions): void {
       return;
     }
     area.querySelector('a[download]')?.setAttribute('download', fileName);
-    area.insertAdjacentHTML('afterbegin', options.loading);
+    area.insertAdjacentHTML('afterbegin', load === 1 ? '<p>…</p>' : options.loading);
     const loading = area.firstElementChild!;
     const rows = await ask<string[][]>(`/earnings/months/${name}`);
     loading.remove();

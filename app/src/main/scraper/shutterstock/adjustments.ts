@@ -22,8 +22,6 @@ const LAST_PAGE_SETTLED_MS = 5000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
-  // From now on, the window follows what the page asks for.
-  await scrapeWindow.isWaiting();
   if (!(await inPage(scrapeWindow, openAdjustmentsTab, PANEL))) {
     warn('[shutterstock] Adjustments tab was not found.');
     return buildAdjustments([], today);

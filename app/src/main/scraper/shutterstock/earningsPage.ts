@@ -43,6 +43,8 @@ const ROWS_SETTLED_MS = 400;
 const NO_ROWS_SETTLED_MS = 3000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
+  // From now on, the window follows what the page asks for. The latest month is on its way when the page has loaded.
+  await scrapeWindow.isWaiting();
   await openPage(scrapeWindow, site, {
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
@@ -100,8 +102,6 @@ export async function selectMonth(
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS, month);
     return view && { ...view, isLoading: view.isLoading || isWaiting };
   };
-  // From now on, the window follows what the page asks for.
-  await scrapeWindow.isWaiting();
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
   await selectFilterValue(scrapeWindow, 'month', number!, clock);
   if (isRepetition) waitsUntil = clock.now() + LONGEST_ANSWER_MS;

@@ -63,11 +63,14 @@ function assertMonthsAddUp(): void {
 test('a first import that is interrupted goes on with its month, and every sale is there once', async () => {
   addRush();
   await signIn();
+  // The page asks for the latest month while it loads.
+  site.trouble = { kind: 'late', ms: 1000, path: '/earnings/months/2026-03', times: 1 };
   site.onRequest = ({ params }) => {
     if (params.month?.startsWith('2025')) site.expireSessions();
   };
   assert.match((await refresh({ isUnattended: true })).message!, /^Shutterstock asks for a new login\. /);
   assert.ok(readMonths().includes('2026-01'));
+  assert.ok(String(read('SELECT MAX(sale_date) FROM earnings')) > '2026-03');
 
   site.onRequest = () => {};
   await signIn();
