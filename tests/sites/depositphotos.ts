@@ -88,11 +88,14 @@ function createMenu(site: Site): string {
     <a href="/portfolio-7304412.html">My portfolio</a></header><nav>${links.join('\n')}</nav>`;
 }
 
-/** Scripts draw the menu, and count the files of each type. A page past the end is the last one again. */
+/** The contributor's number and the counts come late. A page past the end is the last one again. */
 function onlineList(site: Site, type: string | null, number: number): SiteAnswer {
   const items = listItems(site, 'depositphotos', 'online');
   const tabs = createTabs(site, items);
-  if (!site.isGenerous && type === null) return page('My files', draw(site, createMenu(site) + tabs, 1000));
+  if (!site.isGenerous && type === null) {
+    const content = createMenu(site) + tabs;
+    return page('My files', fill(site, content.replace('7304412', 'undefined').replace(/\d[\d,]*/g, '0'), content));
+  }
   const shown = items.filter(item => getType(item) === (type ?? 'image'));
   const pageSize = site.isGenerous ? LONG_PAGE : TYPES[type!]!.pageSize;
   const rows = takeUpToLast(shown, number, pageSize).items.map(item => {

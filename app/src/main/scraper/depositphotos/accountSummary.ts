@@ -3,10 +3,10 @@ import { readAmount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { inPage, lookInPage } from '../pages/pageScript.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { site } from './page.ts';
+import { openFilledPage, site } from './page.ts';
 
 interface Profile {
   links: string[];
@@ -16,10 +16,8 @@ interface Profile {
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  await openPage(scrapeWindow, site, {
-    step: 'account summary', address: '/files.html', isOpen: 'maybe', proof: 'a[href^="/portfolio-"]', clock,
-  });
-  const profile = await inPage(scrapeWindow, readProfile);
+  const summary = { step: 'account summary', address: '/files.html', proof: 'a[href^="/portfolio-"]', clock };
+  const profile = await openFilledPage(scrapeWindow, summary, readProfile, ({ links }) => links.some(isProfile));
   const balance = await openPage(scrapeWindow, site, {
     step: 'balance',
     address: '/request-earnings.html',
@@ -32,7 +30,7 @@ export async function getAccountSummary(
 
 /** `balance`: what can be withdrawn, in US dollars. */
 export function buildAccountSummary({ links, name }: Profile, balance: number, scrapedAt: string): AccountSummary {
-  const profile = links.find(link => /^\/portfolio-\d+\.html/.test(link));
+  const profile = links.find(isProfile);
   if (!profile) throw new Error('Depositphotos account summary: contributor id not found');
   return {
     contributorId: /\d+/.exec(profile)![0],
@@ -42,6 +40,10 @@ export function buildAccountSummary({ links, name }: Profile, balance: number, s
     currency: 'USD',
     scrapedAt,
   };
+}
+
+function isProfile(link: string): boolean {
+  return /^\/portfolio-\d+\.html/.test(link);
 }
 
 /** Runs in the page, as the one below. */

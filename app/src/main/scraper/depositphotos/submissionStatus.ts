@@ -26,10 +26,19 @@ export type ListCounts = Record<StatusList['key'], number>;
 /** The number of items on each list, which stands behind its name in the menu. `links`: their texts by their paths. */
 export function parseMenuCounts(links: Record<string, string>): ListCounts {
   return Object.fromEntries(STATUS_LISTS.map(({ key, path }) => {
-    const count = readCount(/\d+(?:[.,]\d{3})*\s*$/.exec(links[path] ?? '')?.[0] ?? '');
+    const count = readMenuCount(links[path]);
     if (count === null) throw new Error(`Depositphotos status lists: count for ${key} not found`);
     return [key, count];
   })) as ListCounts;
+}
+
+/** Whether any list has items. Until the site has counted them, none seems to. */
+export function hasMenuCounts(links: Record<string, string>): boolean {
+  return STATUS_LISTS.some(({ path }) => readMenuCount(links[path]));
+}
+
+function readMenuCount(text = ''): number | null {
+  return readCount(/\d+(?:[.,]\d{3})*\s*$/.exec(text)?.[0] ?? '');
 }
 
 /** Takes an item as the site gives it, or the record of a portfolio item. */

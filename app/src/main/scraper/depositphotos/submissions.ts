@@ -9,8 +9,6 @@ import {
   compareCount, syncStatusLists,
 } from '../items/statusSync.ts';
 import { SUBMISSION_STATUS, type SubmissionStatus } from '../items/submissionStatus.ts';
-import { openPage } from '../pages/openPage.ts';
-import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -18,7 +16,7 @@ import { nullIfMissing } from '../pages/siteError.ts';
 import { openFilledPage, readItem, site, type SiteItem } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
-  type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, normalizeItem, parseMenuCounts,
+  type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, hasMenuCounts, normalizeItem, parseMenuCounts,
 } from './submissionStatus.ts';
 
 /** Each update reads so much of a list at most: the sales have to wait for it. */
@@ -79,9 +77,8 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 
   return {
     readCounts: async () => {
-      const proof = 'a[href="/files/pending.html"]';
-      await openPage(scrapeWindow, site, { step: 'status counts', address: '/files.html', isOpen: 'maybe', proof, clock });
-      return parseMenuCounts(await inPage(scrapeWindow, readLinks));
+      const request = { step: 'status counts', address: '/files.html', proof: 'a[href="/files/pending.html"]', clock };
+      return parseMenuCounts(await openFilledPage(scrapeWindow, request, readLinks, hasMenuCounts));
     },
     readListIds,
     readItem: async id => {
