@@ -122,9 +122,10 @@ async function readGetty(
     ? await take('earnings', () => renewSession(run, () => (
       readSales({ ...run, reader: { getEarnings } }, store, { areNewDue: areNewSalesDue }))))
     : null;
+  // Before the search for sold items, which can take longer than the application is open, day after day.
+  const booking = await take('normalize', () => bookSales(run, store, sales));
   if (!statusOnly) await take('reconcile', () => completeSoldItems(run));
   run.report('finishing');
-  const booking = await take('normalize', () => bookSales(run, store, sales));
 
   const { isFirstBuild, failures, now, clock } = run;
   // Only at the end: until then, what was stored has been seen by nobody, and the day does not count as done.

@@ -233,15 +233,17 @@ export async function compareSites({ isFirstBuild, now }: GettyRun, publicAssets
   });
 }
 
-/** Looks for sold items that neither site lists, and for the names of files that only the statements have. */
+/**
+ * Looks for sold items that neither site lists, and for the names of files that only the statements have. Which items have a name, their
+ * normalised columns tell.
+ */
 export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRun): Promise<void> {
   const db = getDatabase();
   report('reconcile');
-  // The normalised columns tell which items have a file name.
-  await normalizePendingAssets(db, { agencyId: 'getty' });
   await reconcileMissingSoldAssets(scrapeWindow, db, {
     onBatch: assets => saveInSlices(db, assets, slice => saveAssets('getty', slice, { areListed: false })),
     onProgress: (current, total) => report('reconcile', current, total),
     clock,
   });
+  await normalizePendingAssets(db, { agencyId: 'getty' });
 }

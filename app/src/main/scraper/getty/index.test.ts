@@ -138,10 +138,17 @@ test('a sold item that neither site lists comes from its public page', async () 
     getDatabase().prepare(`DELETE FROM ${table} WHERE source_id = ?`).run(String(item.id));
   }
   passDays(1);
+  getDatabase().exec('UPDATE earnings SET earnings_usd = NULL, normalization_version = NULL');
+  const unbooked: unknown[] = [];
+  site.onRequest = ({ path }) => {
+    if (/^\/(photo|video)\//.test(path)) unbooked.push(read('SELECT COUNT(*) FROM earnings WHERE earnings_usd IS NULL'));
+  };
   // Without a new statement or a login, the account's own site is not needed.
   site.trouble = { kind: 'status', status: 503, path: '/Account' };
   assertUpdated(await refresh());
   site.trouble = null;
+  site.onRequest = () => {};
+  assert.deepEqual([...new Set(unbooked)], [0], 'the application can be closed during the search');
   const columns = `SELECT json_array(title, original_filename, public_url) FROM assets WHERE source_id = '${item.id}'`;
   assert.deepEqual(JSON.parse(read(columns) as string), [
     item.file.title, item.file.name, site.getOrigin('public') + getPublicPath(item),
