@@ -57,8 +57,8 @@ export function createDepositphotos(site: Site): Hosts {
     '/sales/page:number.html': ({ params }) => salesList(site, Number(params.number)),
     '/request-earnings.html': () => {
       const balance = toMoneyText(site.contributor.getAccount('depositphotos').balance);
-      return memberPage(site, 'Request earnings', `${more(site, '<p>Minimum: $50.00</p>')}
-        <p>Available to withdraw: <b>${balance}</b></p>`);
+      return memberPage(site, 'Request earnings', `
+        <p>Available to withdraw: ${draw(site, `<b>${balance}</b>`, 1000)}</p><p>Minimum: $50.00</p>`);
     },
   };
   return {

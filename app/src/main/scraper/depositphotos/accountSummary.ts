@@ -2,11 +2,11 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { openPage } from '../pages/openPage.ts';
-import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { openFilledPage, site } from './page.ts';
+
+const NO_BALANCE = 'Depositphotos account summary: balance not found';
 
 interface Profile {
   links: string[];
@@ -18,25 +18,22 @@ export async function getAccountSummary(
 ): Promise<AccountSummary> {
   const summary = { step: 'account summary', address: '/files.html', proof: 'a[href^="/portfolio-"]', clock };
   const profile = await openFilledPage(scrapeWindow, summary, readProfile, ({ links }) => links.some(isProfile));
-  const balance = await openPage(scrapeWindow, site, {
-    step: 'balance',
-    address: '/request-earnings.html',
-    find: async () => readAmount(await lookInPage(scrapeWindow, readBalance) ?? '', 'point'),
-    failure: 'Depositphotos account summary: balance not found',
-    clock,
-  });
+  const withdrawal = { step: 'balance', address: '/request-earnings.html', failure: NO_BALANCE, clock };
+  const balance = await openFilledPage(scrapeWindow, withdrawal, readBalance, text => /[1-9]/.test(text));
   return buildAccountSummary(profile, balance, new Date(clock.now()).toISOString());
 }
 
 /** `balance`: what can be withdrawn, in US dollars. */
-export function buildAccountSummary({ links, name }: Profile, balance: number, scrapedAt: string): AccountSummary {
+export function buildAccountSummary({ links, name }: Profile, balance: string, scrapedAt: string): AccountSummary {
   const profile = links.find(isProfile);
   if (!profile) throw new Error('Depositphotos account summary: contributor id not found');
+  const availableEarnings = readAmount(balance, 'point');
+  if (availableEarnings === null) throw new Error(NO_BALANCE);
   return {
     contributorId: /\d+/.exec(profile)![0],
     contributorName: name || null,
     publicProfileUrl: site.origin + profile,
-    availableEarnings: balance,
+    availableEarnings,
     currency: 'USD',
     scrapedAt,
   };
@@ -55,5 +52,6 @@ function readProfile(page: PageTools): Profile {
 }
 
 function readBalance(): string | null {
-  return /available\s+to\s+withdraw:\s*(.*\d.*)/i.exec(document.body.innerText)?.[1] ?? null;
+  // Until the amount comes, another one can follow, such as the least that is paid out.
+  return /available\s+to\s+withdraw:(.*\d.*|\s*(?:USD?)?[^\w\n]*\d.*)/i.exec(document.body.innerText)?.[1] ?? null;
 }

@@ -41,7 +41,7 @@ const SETTLED_MS = 500;
 
 /** Opens a page and waits until it is filled, or until nothing comes any more. `read` runs in the page. */
 export function openFilledPage<View>(
-  window: ScrapePage, request: Omit<PageRequest<View>, 'find'> & { clock: Clock }, read: PageFunction<[], View>,
+  window: ScrapePage, request: Omit<PageRequest<View>, 'find'> & { clock: Clock }, read: PageFunction<[], View | null>,
   isFilled: (view: View) => boolean,
 ): Promise<View> {
   const find = createSettledLook(

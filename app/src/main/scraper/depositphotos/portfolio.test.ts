@@ -23,11 +23,11 @@ test('the type tabs count the portfolio, and a changed page does not pass for an
 
 test('the account summary names the contributor, or fails', () => {
   const profile = { links: ['/portfolio-tips.html', '/portfolio-77.html'], name: '' };
-  assert.deepEqual(buildAccountSummary(profile, 0, 'now'), {
+  assert.deepEqual(buildAccountSummary(profile, '$1,234.56', 'now'), {
     contributorId: '77', contributorName: null, publicProfileUrl: `${site.origin}/portfolio-77.html`,
-    availableEarnings: 0, currency: 'USD', scrapedAt: 'now',
+    availableEarnings: 1234.56, currency: 'USD', scrapedAt: 'now',
   });
-  assert.throws(() => buildAccountSummary({ ...profile, links: [] }, 0, 'now'), /contributor id not found$/);
+  assert.throws(() => buildAccountSummary({ ...profile, links: [] }, '$0.00', 'now'), /contributor id not found$/);
 });
 
 test('an item is what its details and its row tell', () => {
