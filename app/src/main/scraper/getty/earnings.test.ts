@@ -86,6 +86,11 @@ test('an excuse now and then costs nothing, also where some statements are missi
   }
 });
 
+test('a contract without royalties costs one request a month, as sites can limit their visitors', async () => {
+  const { asked, sales } = await read(statement => (statement.endsWith(' tsv 88') ? undefined : EXCUSE));
+  assert.deepEqual([sales, asked.filter(isOfMarch).length], [6, 4]);
+});
+
 for (const [title, habit, message, count] of [
   ['no statement', () => 503, /status 503/, 72],
   ['none any more', (_, count) => (count > 8 ? 503 : undefined), /shows none any more/, 23],

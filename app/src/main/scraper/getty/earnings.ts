@@ -62,6 +62,8 @@ export const getEarnings = createEarningsReader(async (
    * is none to ask for, or the site has lost them all.
    */
   let known = stored.length > 0 ? stored : null;
+  /** Whether a contract has shown royalties in a channel. Those that have none are not asked at length for each month: most have none. */
+  const hasSold = new Map<string, boolean>();
   const months = only
     ? buildEarningsPeriods({ years, latestMonth }).filter(month => month.startsWith(only.what.slice(0, month.length)))
     : buildEarningsPeriods({ years, latestMonth }, syncState);
@@ -98,7 +100,9 @@ export const getEarnings = createEarningsReader(async (
     const statements = listStatements(month);
     const texts: Record<Channel, string[]> = { standard: [], connect: [] };
     const failures: unknown[] = [];
-    const silent = await ask(statements, download);
+    const others = await ask(statements, download);
+    // But where a month shows nothing at all, the site can be in trouble.
+    const silent = others.length === statements.length ? others : others.filter(statement => hasSold.get(nameSource(statement)) !== false);
     if (known && silent.length + failures.length > 0 && !await showsAny(known)) {
       // Stored royalties can have been withdrawn since. But who answers with errors, or has lost what it has just shown, is in trouble.
       if (only || failures.length > 0 || known !== stored) {
@@ -107,7 +111,9 @@ export const getEarnings = createEarningsReader(async (
       }
       known = null;
     }
-    if (known && !failures.some(isTimeout)) await ask(silent, downloadAtLength);
+    if (known && !failures.some(isTimeout)) {
+      for (const source of (await ask(silent, downloadAtLength)).map(nameSource)) hasSold.set(source, hasSold.get(source) ?? false);
+    }
     if (failures.length === statements.length || failures.some(isTimeout)) {
       if (known) await reading.noteShown();
       throw failures.at(-1);
@@ -123,10 +129,14 @@ export const getEarnings = createEarningsReader(async (
         try {
           const text = await load(statement);
           await requireOwnSales(text, statement);
-          if (text) known = [statement];
-          if (text && month > latestStatement) latestStatement = month;
-          if (text) texts[statement.channel].push(text);
-          else others.push(statement);
+          if (!text) {
+            others.push(statement);
+            continue;
+          }
+          known = [statement];
+          hasSold.set(nameSource(statement), true);
+          if (month > latestStatement) latestStatement = month;
+          texts[statement.channel].push(text);
         } catch (error) {
           if (!isRefusal(error)) throw error;
           failures.push(error);
@@ -203,6 +213,10 @@ export const getEarnings = createEarningsReader(async (
     });
   }
 });
+
+function nameSource({ channel, contractId }: StatementName): string {
+  return `${channel} ${contractId}`;
+}
 
 /** Whether a sale of the contract is stored. */
 function isStored(contract: string): boolean {
