@@ -27,6 +27,7 @@ interface PageOptions {
   months: string[];
   year: number;
   month: number;
+  balance: string;
   /** What opens a menu, what is there while a month loads, and what in place of a month without earnings. */
   trigger: string;
   loading: string;
@@ -84,6 +85,7 @@ export function showEarnings(site: Site): SiteAnswer {
     months: [...new Set([...sales.filter(({ amount }) => amount >= 0), ...payments].map(({ time }) => toDay(time).slice(0, 7)))],
     year,
     month,
+    balance: toMoneyText(balance),
     trigger: showOne(site, [
       '<div data-testid="select-input"><i role="button">▾</i></div>', '<i role="button">▾</i>', '<i role="combobox">▾</i>',
     ])[0]!,
@@ -97,7 +99,7 @@ export function showEarnings(site: Site): SiteAnswer {
   const tab = site.isGenerous ? 'aria-controls="tabpanel-Adjustments">Anpassungen' : '>Adjustments';
   const { headers, body } = statePage('Einnahmen', props!, `
     <header data-testid="EarningsSummaryPageHeader">
-      ${more(site, `<span data-testid="unpaidEarnings">Unpaid earnings: ${toMoneyText(balance)}</span>`)}
+      ${more(site, '<span data-testid="unpaidEarnings">Unpaid earnings: $0.00</span>')}
     </header>
     <div>${more(site, '<button role="tab" aria-selected="true">Übersicht</button>')}
       ${hasAdjustments ? `<button role="tab" ${tab}</button>` : ''}</div>
@@ -351,4 +353,5 @@ function runEarningsPage(options: PageOptions): void {
   later(200, () => createFilter('year', years.map(year => ({ text: String(year), value: year }))));
   later(300, () => createFilter('month', options.monthNames.map((text, index) => ({ text, value: index + 1 }))));
   later(400, () => void showMonth());
+  if (isGenerous) later(2000, () => { find('[data-testid="unpaidEarnings"]').textContent = `Unpaid earnings: ${options.balance}`; });
 }

@@ -56,7 +56,6 @@ const getEarningsInternal = createEarningsReader(async (
   const { accountSummary, clock = systemClock, onProgress, only, getStoredSales = () => [] } = options;
   const { isSpared = () => false, wasLacking = () => false, isLongLacking = () => false } = options;
   await loadEarningsPage(scrapeWindow, agency, clock);
-  const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   const today = formatUtcDate(new Date(clock.now()));
   // The site can have no month that has begun today: its own day can still be the one before.
   const newestMonth = addDays(today, -1).slice(0, 'YYYY-MM'.length);
@@ -74,6 +73,8 @@ const getEarningsInternal = createEarningsReader(async (
     await reading.ask(part, () => readMonth(month, read, report));
     await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
   }
+  // The page can show "$0.00" at first.
+  const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
   if (!only || only.kind === 'adjustments') {
     await reading.ask({ read: getMonth(today), lists: ['adjustments'] }, () => (
       lookTwice('adjustments', () => scrapeAdjustments(scrapeWindow, today, clock))));

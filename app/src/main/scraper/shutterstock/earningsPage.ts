@@ -64,7 +64,7 @@ export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyC
 }
 
 export async function getAvailableEarnings(scrapeWindow: ScrapePage): Promise<number | null> {
-  return parseMoney(await inPage(scrapeWindow, (page, balance) => page.text(balance), ELEMENTS.balance) ?? '');
+  return parseMoney(await lookInPage(scrapeWindow, (page, balance) => page.text(balance), ELEMENTS.balance) ?? '');
 }
 
 /** When the account was opened, as the page holds it. */

@@ -110,6 +110,8 @@ test('adjustments by another name are told, and a sentence in their place is non
   account.sales = account.sales.filter(({ amount }) => amount > 0);
   site.isGenerous = true;
   assert.equal(await readWith('<p data-testid="NormalEmptyState">No adjustments', '<p>No adjustments from 1/1/2020 to 3/11/2026'), '');
+  const balance = read('SELECT amount FROM balance_snapshots ORDER BY id DESC');
+  assert.equal(balance, account.balance, 'not the "$0.00" that the page shows at first');
   site.isGenerous = false;
   routes['/earnings'] = showEarnings;
 });
