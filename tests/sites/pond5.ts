@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import { createStatementPages } from './pond5Statements.ts';
 import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
 import { createSearchPages } from './search.ts';
 import {
-  CHALLENGE, CODE_FORM, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, type Site, type SiteAnswer,
+  CHALLENGE, CODE_FORM, draw, drawAnswer, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, type Site, type SiteAnswer,
   WRONG_DETAILS,
 } from './site.ts';
 
@@ -39,6 +41,7 @@ export function createPond5(site: Site): Hosts {
   const members: Record<string, Route> = {
     '/my-recent-sales': () => dashboard(site),
     '/my-statistics': () => statistics(site),
+    '/late/:ms': async ({ params }) => sleep(Number(params.ms), json(null)),
     '/ajax/user-account/statistics/:period': ({ params }) => json(listFigures(site, params.period!)),
     ...createUploadsPages(site),
     ...createStatementPages(site),
@@ -63,7 +66,7 @@ export function createPond5(site: Site): Hosts {
   };
 }
 
-/** The balances come one by one, the total long after the page has loaded. */
+/** The balances are zero until they come one by one, the total long after the page has loaded. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary: account } = createPond5Records(site);
   const address = account.publicProfileUrl!;
@@ -72,8 +75,11 @@ function dashboard(site: Site): SiteAnswer {
     `<a class="UserHero-profileLink" href="${new URL(address).pathname}">Profile</a>`,
     hasProfile ? `<meta itemprop="url" content="${address}">` : '',
   ]);
-  const balance = (name: string, amount: unknown, ms: number): string => draw(site, `<p class="Arrange">
-    <i class="Arrange-sizeFill">${name}</i><b class="Arrange-right"> ${amount} </b></p>`, ms);
+  const balance = (name: string, amount: unknown, ms: number): string => {
+    const [before, after] = ['€0.00', amount].map(text => `<p class="Arrange">
+      <i class="Arrange-sizeFill">${name}</i><b class="Arrange-right"> ${text} </b></p>`);
+    return drawAnswer(site, before!, after!, ms);
+  };
   return page('My recent sales', `
     ${more(site, `<script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>`)}
     <div class="UserHero">${profileLink}${more(site, '<b class="UserHero-username">Ada</b>')}</div>

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import type { Item } from './contributor.ts';
 import { createAsset, getStatusList } from './records/pond5.ts';
-import { draw, json, more, page, type Route, showOne, type Site, type SiteAnswer, takePage } from './site.ts';
+import { drawAnswer, json, more, page, type Route, showOne, type Site, type SiteAnswer, takePage } from './site.ts';
 
 /** What the uploads page shows. The site keeps the choice for the account, until its form is sent again. */
 interface UploadsFilter {
@@ -21,7 +21,7 @@ const CHOICES: Record<keyof UploadsFilter, Record<string, string>> = {
 /** Fewer rows than the choice says, so that a small portfolio has several pages. */
 const ROWS: Record<string, number> = { 50: 10, 200: 30, 800: 60 };
 const SLOW_FORM_MS = 1500;
-const TABLE_DELAY_MS = 300;
+const TABLE_DELAY_MS = 1200;
 /** The table cuts descriptions. */
 const DESCRIPTION_LENGTH = 40;
 
@@ -60,7 +60,7 @@ function getPageNumber(query: URLSearchParams): number {
   return query.has('order') ? Number(query.get('at_page')) : 0;
 }
 
-/** The page's three tables hold the same items, and come one after another when the page has already loaded. */
+/** The page's three tables hold the same items. They are empty until these come, one table after another. */
 function uploads(site: Site, number: number): SiteAnswer {
   const filter = getUploadsFilter(site);
   const items = site.contributor.getAccount('pond5').items
@@ -87,8 +87,11 @@ function uploads(site: Site, number: number): SiteAnswer {
     </td></tr></form></table>
     ${more(site, `<a href="//help.example/uploads?at_page=${number + 1}">Help</a>`)}
     ${links.map(index => `<a href="?page=my_uploads&amp;order=new&amp;at_page=${index}">${index + 1}</a>`).join(' ')}
-    ${Object.entries(TABLES).map(([name, createCells], index) => draw(site, `<table id="${name}">
-      ${more(site, '<tr class="UploadsTable-row"><th>Item</th></tr>')}${assets.map(asset => createRow(name, asset, createCells(asset))).join('')}</table>`, index * TABLE_DELAY_MS)).join('')}`);
+    ${Object.entries(TABLES).map(([name, createCells], index) => {
+      const [empty, full] = ['', assets.map(asset => createRow(name, asset, createCells(asset))).join('')]
+        .map(rows => `<table id="${name}">${more(site, '<tr class="UploadsTable-row"><th>Item</th></tr>')}${rows}</table>`);
+      return drawAnswer(site, empty!, full!, (index + 1) * TABLE_DELAY_MS);
+    }).join('')}`);
 }
 
 const TABLES: Record<string, (asset: Asset) => unknown[]> = {

@@ -140,6 +140,14 @@ export function draw({ speed }: Site, content: string, ms = 0): string {
   }</script>`;
 }
 
+/** As `draw`, but the page asks the site for it, and shows `before` until the answer comes. */
+export function drawAnswer({ speed }: Site, before: string, content: string, ms: number): string {
+  return `<div>${before}</div><template>${content}</template><script>{
+    const { previousElementSibling: template } = document.currentScript;
+    fetch('/late/${ms / speed}?' + Math.random()).then(() => template.previousElementSibling.replaceWith(template.content));
+  }</script>`;
+}
+
 export function json(data: unknown): SiteAnswer {
   return { headers: { 'content-type': 'application/json' }, body: JSON.stringify(data) };
 }

@@ -4,15 +4,14 @@ import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
-import { site } from './page.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS, PAGE_TIMEOUT_MS, site } from './page.ts';
 import { openProfile } from './portfolioCounts.ts';
 
-const FIGURES_TIMEOUT_MS = 30_000;
 /** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
 const BALANCES_SETTLED_MS = 15_000;
 /** How long the figures have to stay as they are. A dash stands for one that is still to come, or for none. */
@@ -34,17 +33,17 @@ interface Dashboard {
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
+  // From now on, the window follows what its pages ask for. What the session check has loaded there can already wait for an answer.
+  await scrapeWindow.isWaiting();
   // The page of recent sales tells whose account it is.
   const dashboard = await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
-    isOpen: 'maybe',
-    find: createSettledLook(
-      () => lookInPage(scrapeWindow, readDashboard),
-      ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? 0 : BALANCES_SETTLED_MS),
-      clock,
+    find: createDrawnLook(
+      scrapeWindow, () => lookInPage(scrapeWindow, readDashboard), clock,
+      ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? DRAWN_SETTLED_MS : BALANCES_SETTLED_MS),
     ),
-    timeoutMs: FIGURES_TIMEOUT_MS,
+    timeoutMs: PAGE_TIMEOUT_MS,
     clock,
   });
   // Nothing else needs these figures. Who has none can be sent to the home page, as those are whose session has ended.
@@ -84,12 +83,11 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
     clock,
   });
   await inPage(scrapeWindow, chooseAllTime, PERIOD);
-  const look = createSettledLook(
-    () => lookInPage(scrapeWindow, readFigures, PERIOD),
+  const look = createDrawnLook(
+    scrapeWindow, () => lookInPage(scrapeWindow, readFigures, PERIOD), clock,
     figures => (Object.values(figures).every(text => /\d/.test(text)) ? FIGURES_SETTLED_MS : DASHES_SETTLED_MS),
-    clock,
   );
-  const figures = await pollPage(look, { timeoutMs: FIGURES_TIMEOUT_MS, clock });
+  const figures = await pollPage(look, { timeoutMs: PAGE_TIMEOUT_MS, clock });
   if (!figures) throw new Error('Pond5 all-time statistics did not load.');
   return figures;
 }

@@ -8,7 +8,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
 import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
-import { site } from './page.ts';
+import { createDrawnLook, PAGE_TIMEOUT_MS, site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { openUploads, UPLOADS_PATH } from './uploadsPage.ts';
 
@@ -42,7 +42,8 @@ export async function openProfile(window: ScrapeWindow, profileUrl: string | nul
     const { total } = await openPage(window, { ...site, isPublic: true }, {
       step: 'public profile',
       address: requireOwnAddress(site, 'account summary', profileUrl),
-      find: () => findProfileCounts(window),
+      find: createDrawnLook(window, () => findProfileCounts(window), clock),
+      timeoutMs: PAGE_TIMEOUT_MS,
       failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
       clock,
     });

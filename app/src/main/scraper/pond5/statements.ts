@@ -6,21 +6,18 @@ import type { Pond5Sale } from '../../database/normalization/agencies/pond5.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, SiteError } from '../pages/siteError.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
-import { requireSession, site } from './page.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS, PAGE_TIMEOUT_MS, requireSession, site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
 
 const STATEMENTS_PATH = '/ajax/user-account/financials-sales-csv/';
 /** The page fills its list of years when it has already loaded. */
-const YEARS_SETTLED_MS = 1000;
 const NO_YEARS_SETTLED_MS = 10_000;
-const PAGE_TIMEOUT_MS = 20_000;
 
 /** The columns that make it a statement. */
 const COLUMNS = ['receipt_id', 'created', 'your_payout'];
@@ -37,10 +34,9 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, hasSold: boole
     step: 'financials page',
     address: '/my-financials',
     proof: `form[action*="${STATEMENTS_PATH}"]`,
-    find: createSettledLook(
-      () => lookInPage(scrapeWindow, readChoices),
-      shown => (findYears(shown, nextYear).length > 0 ? YEARS_SETTLED_MS : NO_YEARS_SETTLED_MS),
-      clock,
+    find: createDrawnLook(
+      scrapeWindow, () => lookInPage(scrapeWindow, readChoices), clock,
+      shown => (findYears(shown, nextYear).length > 0 ? DRAWN_SETTLED_MS : NO_YEARS_SETTLED_MS),
     ),
     timeoutMs: PAGE_TIMEOUT_MS,
     attempts: 4,

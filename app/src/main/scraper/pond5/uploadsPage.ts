@@ -9,7 +9,7 @@ import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { findOwnAddress, repeatAttempt } from '../pages/site.ts';
-import { site } from './page.ts';
+import { createDrawnLook, PAGE_TIMEOUT_MS, site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
 
@@ -75,13 +75,14 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
     return openPage(window, site, {
       ...request,
       isOpen: isFiltered || address === UPLOADS_PATH,
-      find: async () => {
+      find: createDrawnLook(window, async () => {
         const shown = await lookInPage(window, readTables, readFilter, TABLES);
         if (!shown?.tables || !isSet(shown.filter)) return null;
         const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
         const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
         return { rows, next };
-      },
+      }, clock),
+      timeoutMs: PAGE_TIMEOUT_MS,
       failure: 'Pond5 uploads page did not show the list that was asked for.',
     });
   });
