@@ -66,24 +66,25 @@ export function createAdobe(site: Site): Hosts {
   };
 }
 
-/** Shows the last days' figures until another period is chosen, whose figures come a moment later. */
+/** When another period is chosen, its figures come a moment later. Until then, those of the last days can stay. */
 function dashboard(site: Site): SiteAnswer {
   const figures = createDashboard(site);
+  const [[recent, waiting]] = showOne(site, [['-', '<i class="spinner">…</i>'], ['0', '0']]) as [[string, string]];
   return statePage('Dashboard', { contentMeta: { contentTotal: listItems(site, 'adobe', 'online').length } }, `
     ${more(site, `<a data-t="portfolio-gallery-menu-profile-link" href="${figures.publicProfileUrl}">Public profile</a>`)}
     <a data-t="portfolio-gallery-menu-type-link-" href="/portfolio">${figures.portfolioText}</a>
     <a data-t="user-dashboard-overview-link-cashout-available" href="/payout">${figures.availableEarnings}</a>
     <select name="timeFrameSelect"><option value="week">This week</option><option value="total">Lifetime</option></select>
-    <b data-t="user-dashboard-overview-earnings">-</b> <b data-t="user-dashboard-overview-downloads">-</b>
+    <b data-t="user-dashboard-overview-earnings">${recent}</b> <b data-t="user-dashboard-overview-downloads">${recent}</b>
     <script>
       const figures = document.querySelectorAll('b');
       document.querySelector('select').onchange = ({ target }) => {
         if (target.value !== 'total') return;
-        for (const figure of figures) figure.innerHTML = '<i class="spinner">…</i>';
-        setTimeout(() => {
+        for (const figure of figures) figure.innerHTML = '${waiting}';
+        fetch(location).finally(() => {
           figures[0].textContent = ${JSON.stringify(figures.lifetimeEarnings)};
           figures[1].textContent = ${JSON.stringify(figures.lifetimeDownloads)};
-        }, 60);
+        });
       };
     </script>`);
 }

@@ -3,13 +3,14 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { pollPage } from '../pages/pageLoading.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;
+const SETTLED_MS = 500;
 
 const ELEMENTS = {
   profile: '[data-t="portfolio-gallery-menu-profile-link"]',
@@ -33,13 +34,15 @@ export async function getAccountSummary(
     failure: 'Adobe account summary did not load in time.',
     clock,
   });
+  // From now on, the window follows what the page asks for.
+  await scrapeWindow.isWaiting();
   await inPage(scrapeWindow, showLifetime, ELEMENTS.period);
   const look = () => inPage(scrapeWindow, readDashboard, ELEMENTS);
+  // Until the site has answered, the figures of other days can stay.
+  const lookAtAnswer = createSettledLook(async () => (await scrapeWindow.isWaiting() ? null : look()), shown => (
+    shown.lifetimeDownloads === null || shown.lifetimeEarnings === null ? null : SETTLED_MS), clock);
   // Nothing else needs the lifetime figures: an account summary can do without them.
-  const dashboard = await pollPage(async () => {
-    const shown = await look();
-    return shown.lifetimeDownloads !== null && shown.lifetimeEarnings !== null && shown;
-  }, { timeoutMs: STATISTICS_TIMEOUT_MS, clock }) ?? await look();
+  const dashboard = await pollPage(lookAtAnswer, { timeoutMs: STATISTICS_TIMEOUT_MS, clock }) ?? await look();
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }

@@ -27,6 +27,8 @@ function sellToTeam(): void {
 }
 
 function assertAllStored(): void {
+  const downloads = read('SELECT lifetime_downloads FROM account_summary_snapshots ORDER BY id DESC LIMIT 1');
+  assert.equal(downloads, site.contributor.getAccount('adobe').sales.length.toLocaleString('en-US'));
   assertBooked('adobe', site.contributor);
   assertStoredAsRecorded('adobe', site);
 }
