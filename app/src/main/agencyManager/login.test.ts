@@ -13,16 +13,17 @@ const STRAY = 'https://www.pond5.com/null';
 const BROKEN = `${SIGNED_IN}#503`;
 /** Stands for the end of the window among its addresses. */
 const CLOSED = '';
-const TIMING = { intervalMs: 1, stableMs: 0, timeoutMs: 60_000 };
+const TIMING = { intervalMs: 1, stableMs: 0, timeoutMs: 60_000, untouchedTimeoutMs: 60_000 };
 
 /** A window that stands on the next of the addresses at every look, and stays on the last. */
-function visit(addresses: string[]) {
+function visit(addresses: string[], isTouched = false) {
   const loads: string[] = [];
   let address = '';
   const window: Partial<AppWindow> = {
     isDestroyed: () => addresses[0] === CLOSED,
     getUrl: () => (address = addresses.length > 1 ? addresses.shift()! : addresses[0]!),
-    runScript: async <T>() => ({ status: Number(new URL(address).hash.slice(1)) }) as T,
+    runScript: async <T>(script: string) => (
+      script.includes('userActivation') ? isTouched : { status: Number(new URL(address).hash.slice(1)) }) as T,
     load: async url => void loads.push(url),
   };
   return { window: window as AppWindow, loads, left: addresses };
@@ -47,7 +48,10 @@ test('who closes the window on the signed-in page after logging in need not wait
   }
 });
 
-test('a user who does nothing ends the sign-in', async () => {
-  const { window } = visit([SIGN_IN_PAGE]);
-  await assert.rejects(waitForSuccessfulLogin(window, pond5, { ...TIMING, timeoutMs: 0 }), /Login for Pond5 timed out after 0 minutes\./);
+test('a sign-in that nobody completes ends, and sooner when nobody has begun', async () => {
+  for (const [isTouched, minutes] of [[false, 0], [true, 0.001]] as const) {
+    const { window } = visit([SIGN_IN_PAGE], isTouched);
+    const message = `Login for Pond5 timed out after ${minutes} minutes.`;
+    await assert.rejects(waitForSuccessfulLogin(window, pond5, { ...TIMING, timeoutMs: 60, untouchedTimeoutMs: 0 }), { message });
+  }
 });

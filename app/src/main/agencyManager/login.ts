@@ -24,15 +24,20 @@ export const LOGIN_CHECK_INTERVAL_MS = 500;
 export const LOGIN_SUCCESS_STABLE_MS = 2000;
 /** The user may have to look for the password first, and then wait for a code by mail. */
 export const LOGIN_TIMEOUT_MS = 15 * 60_000;
+/** An update, for which other agencies can be waiting, goes on so soon when nobody has clicked or typed in the window. */
+const UNTOUCHED_TIMEOUT_MS = 2 * 60_000;
 const SCRIPT_TIMEOUT_MS = 20_000;
 
 /** The window was there, but the user closed it or let the time run out. */
 class LoginNotCompletedError extends Error {}
 
-const TIMING = { intervalMs: LOGIN_CHECK_INTERVAL_MS, stableMs: LOGIN_SUCCESS_STABLE_MS, timeoutMs: LOGIN_TIMEOUT_MS };
+const TIMING = {
+  intervalMs: LOGIN_CHECK_INTERVAL_MS, stableMs: LOGIN_SUCCESS_STABLE_MS, timeoutMs: LOGIN_TIMEOUT_MS, untouchedTimeoutMs: LOGIN_TIMEOUT_MS,
+};
 
 interface LoginOptions {
   skipStored?: boolean;
+  /** For an update, which waits while the window is open. */
   onWindow?: () => void;
   /** What to tell the user whose login was not completed. */
   advice?: string;
@@ -40,7 +45,7 @@ interface LoginOptions {
 
 /** Signs in with the saved details, else lets the user do it in a window. */
 export async function loginAgency(
-  agencyId: AgencyId, { skipStored = false, onWindow = () => {}, advice }: LoginOptions = {},
+  agencyId: AgencyId, { skipStored = false, onWindow, advice }: LoginOptions = {},
 ): Promise<SessionResult> {
   const agency = getAgency(agencyId);
   const session = beginSessionWork(agencyId);
@@ -48,8 +53,8 @@ export async function loginAgency(
     const saved = skipStored ? null : await autoLoginWithStored(agencyId);
     if (saved?.status === 'invalid') advice = t('scraper.wrongPassword', { agency: agency.name });
     if (saved?.status !== 'ok' && !session.isSignedOut()) {
-      onWindow();
-      await loginByHand(agency);
+      onWindow?.();
+      await loginByHand(agency, onWindow ? UNTOUCHED_TIMEOUT_MS : LOGIN_TIMEOUT_MS);
     }
     if (session.isSignedOut()) throw new LoginNotCompletedError(`${agency.name} was signed out meanwhile.`);
   } catch (error) {
@@ -107,12 +112,12 @@ export async function showLoginWindow(agencyId: AgencyId): Promise<void> {
   await getWindows().find(window => window.session === partition && window.isVisible())?.focus();
 }
 
-async function loginByHand(agency: AgencyConfig): Promise<void> {
+async function loginByHand(agency: AgencyConfig, untouchedTimeoutMs: number): Promise<void> {
   const window = await createLoginWindow(agency);
   try {
     noteSignIn(agency.id);
     await window.load(agency.loginUrl);
-    await waitForSuccessfulLogin(window, agency);
+    await waitForSuccessfulLogin(window, agency, { ...TIMING, untouchedTimeoutMs });
     // The saved details are tried again: a site in trouble can seem to refuse the right ones, too.
     setVainLogins(agency.id, 0);
   } finally {
@@ -125,22 +130,26 @@ async function loginByHand(agency: AgencyConfig): Promise<void> {
  * before, or the time is up.
  */
 export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyConfig, timing = TIMING): Promise<void> {
-  const { intervalMs, stableMs, timeoutMs } = timing;
+  const { intervalMs, stableMs, timeoutMs, untouchedTimeoutMs } = timing;
   // A page that asks the user something in a dialog answers no script until then.
   const page = limitScripts(window, agency.name, SCRIPT_TIMEOUT_MS);
   const startedAt = performance.now();
+  let isTouched = false;
   let hasRecovered = false;
   let signedInSince: number | null = null;
   // The first page can pass for signed in, and lead to the login only some time after it has loaded.
   let neededMs = LEADING_ON_MS;
   for (;;) {
     await sleep(intervalMs);
+    // The browser knows whether somebody has clicked or typed in the page.
+    isTouched ||= await page.runScript<boolean>('navigator.userActivation.hasBeenActive').catch(() => false);
     if (window.isDestroyed()) {
       if (signedInSince !== null && neededMs === stableMs) return;
       throw new LoginNotCompletedError(`Login for ${agency.name} was cancelled before login completed.`);
     }
-    if (performance.now() - startedAt > timeoutMs) {
-      throw new LoginNotCompletedError(`Login for ${agency.name} timed out after ${timeoutMs / 60_000} minutes.`);
+    const patienceMs = isTouched ? timeoutMs : untouchedTimeoutMs;
+    if (performance.now() - startedAt > patienceMs) {
+      throw new LoginNotCompletedError(`Login for ${agency.name} timed out after ${patienceMs / 60_000} minutes.`);
     }
     const address = window.getUrl();
     if (await redirectIfNeeded(window, agency, address, hasRecovered)) {
