@@ -65,7 +65,7 @@ export function createDreamstime(site: Site): Hosts {
   };
 }
 
-/** The figures come a moment after the page. */
+/** The figures come a moment after the page, and zeros can hold their places. */
 function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
@@ -77,10 +77,11 @@ function account(site: Site): SiteAnswer {
     ['Current earnings', toMoneyText(Number(availableEarnings))],
   ].map(([label, value]) => `<li>${label}<br>${value}</li>`);
   const links = ['Pending files', 'Current earnings'].map(label => `<li><a href="/account">${label}</a></li>`);
+  const [zeros] = showOne(site, ['<li>Online files<br>0</li><li>Current earnings<br>$0.00</li>', '']);
+  const owner = `<script>var memberid = ${accountSummary.contributorId};</script>`;
   return page('My account', `
-    <script>var memberid = ${accountSummary.contributorId};</script>
     ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
-    <ul class="dashboard-stats">${draw(site, [...list, more(site, links.join(''))].join(''), 500)}</ul>`);
+    <ul class="dashboard-stats">${zeros}${draw(site, [owner, ...list, more(site, links.join(''))].join(''), 500)}</ul>`);
 }
 
 /** How many files of a kind are online: a page that says nothing has none. */

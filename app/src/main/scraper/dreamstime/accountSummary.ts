@@ -2,6 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
+import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
@@ -13,9 +14,17 @@ declare const memberid: unknown;
 interface Dashboard {
   memberId: string;
   name: string | null;
-  /** What each entry says, by its heading in capitals. */
+  /** What the entries with figures say, by their headings in capitals. */
   entries: Record<string, string>;
 }
+
+const FIGURES = ['ONLINE FILES', 'PENDING FILES', 'REFUSED FILES', 'UNFINISHED FILES', 'CURRENT EARNINGS'];
+/**
+ * How long they have to stay as they are: they can come one by one, and count up to where they end. Zeros can hold their places until
+ * then, or be all that there is.
+ */
+const SETTLED_MS = { filled: 1000, lacking: 10_000 };
+const FIGURES_TIMEOUT_MS = 25_000;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, _agency?: AgencyConfig, clock = systemClock,
@@ -25,11 +34,8 @@ export async function getAccountSummary(
     address: '/account',
     isOpen: 'maybe',
     proof: '.dashboard-stats li',
-    // The figures can come after the page.
-    find: async () => {
-      const found = await lookInPage(scrapeWindow, readDashboard);
-      return found && readBalance(found) !== null && found;
-    },
+    find: createSettledLook(() => lookInPage(scrapeWindow, readDashboard, FIGURES), getSettledMs, clock),
+    timeoutMs: FIGURES_TIMEOUT_MS,
     failure: 'Dreamstime account summary: balance not found',
     clock,
   });
@@ -54,17 +60,26 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
   };
 }
 
+function getSettledMs(dashboard: Dashboard): number {
+  const { memberId, entries } = dashboard;
+  if (readBalance(dashboard) === null) return Infinity;
+  const isCertain = [entries['ONLINE FILES'], entries['CURRENT EARNINGS']].every(figure => /[1-9]/.test(figure ?? ''));
+  const isFilled = isCertain && memberId !== '' && FIGURES.every(heading => heading in entries);
+  return isFilled ? SETTLED_MS.filled : SETTLED_MS.lacking;
+}
+
 /** What the account holds, in US dollars. */
 function readBalance({ entries }: Dashboard): number | null {
   return readAmount(entries['CURRENT EARNINGS'] ?? '', 'point');
 }
 
 /** Runs in the page. */
-function readDashboard(page: PageTools): Dashboard {
+function readDashboard(page: PageTools, figures: string[]): Dashboard {
   const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li')).flatMap(entry => {
     const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
-    // A link can have the name of a figure.
-    return heading && value ? [[heading.toUpperCase(), value] as const] : [];
+    const name = heading?.toUpperCase() ?? '';
+    // A link can have the name of a figure, and other entries can change all the time.
+    return value && figures.includes(name) ? [[name, value] as const] : [];
   });
   return {
     memberId: typeof memberid === 'undefined' ? '' : String(memberid).trim(),
