@@ -51,12 +51,12 @@ export const getEarnings = createEarningsReader(async (
   // A year need not have months before its first statement, and it can have those to come. Then the site is asked for all that can be out,
   // and its answers tell which are.
   const latestMonth = Math.min(form.latestMonth ?? Infinity, getMonthNumber(previousMonthKey(new Date(clock.now()))));
-  // The form can lack a contract that has ended, and years long ago.
   const stored = latest
-    // A royalty need not name its contract, nor the form offer any.
-    .flatMap(({ contractId, ...sale }) => (contractId && !contractIds.includes('') ? [contractId] : contractIds)
+    // A royalty need not name its contract, nor the form offer any, or by the same name.
+    .flatMap(({ contractId, ...sale }) => (contractIds.includes(contractId) ? [contractId] : contractIds)
       .map(each => ({ month: getStatement(sale) ?? '', channel: sale.channel, contractId: each })))
-    .filter(({ month, contractId }) => years.includes(Number(month.slice(0, 4))) && contractIds.includes(contractId));
+    // The form can lack years long ago.
+    .filter(({ month }) => years.includes(Number(month.slice(0, 4))));
   /**
    * The site has one of these statements. When it only excuses itself in place of others, it doesn't show this one either. Null when there
    * is none to ask for, or the site has lost them all.

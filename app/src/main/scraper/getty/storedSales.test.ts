@@ -141,11 +141,14 @@ test('a contract that has ended keeps its royalties when the site no longer offe
   assert.equal(await update(1, listRoyalties), 60);
   form.contractIds = ['89'];
   for (const day of [2, 3, 10, 11, 18]) assert.equal(await update(day, listRoyalties), 60);
-  // This one is new, and has sold nothing yet.
-  form.contractIds = ['90'];
-  for (const day of [19, 20, 27, 28]) assert.equal(await update(day, () => null), 60);
-  form.contractIds = ['88', '89'];
   assert.deepEqual(db.prepare('SELECT * FROM agency_lacking').all(), []);
+  // This one is new. Until it has sold something, the site shows nothing of what is stored, as one that has lost all statements.
+  form.contractIds = ['90'];
+  for (const day of [19, 20, 21]) assert.equal(await update(day, () => null), 60);
+  const listFirst = (month: string, contract: string) => (month === 'jun' ? [{ contract, invoice: '1', item: '5', day: '20-jun-2026' }] : null);
+  for (const day of [22, 29]) assert.equal(await update(day, listFirst), 61);
+  form.contractIds = ['88', '89'];
+  assert.deepEqual(db.prepare("SELECT * FROM agency_lacking WHERE kind = 'sales'").all(), []);
 });
 
 test('months without a royalty count as read when the site shows an older one: else each update would ask for more of them', async () => {
@@ -190,6 +193,14 @@ test('a site that excuses itself for weeks costs no royalty, and the user hears 
   await assert.rejects(update(19, () => 500), /shows none any more/);
   await excuse(20, 50, ['05', '06']);
   assert.equal(await update(29, listRoyalties), 60);
+});
+
+test('a site that has lost all statements is told at once, also where its form names the contracts otherwise than they do', async () => {
+  form.contractIds = ['1'];
+  for (const day of [1, 8]) assert.equal(await update(day, month => listRoyalties(month, '88')), 30);
+  assert.equal(await update(9, () => null), 30);
+  assert.ok(db.prepare("SELECT * FROM agency_lacking WHERE kind = 'sales'").get());
+  form.contractIds = ['88', '89'];
 });
 
 test('royalties stay that name another month than their statement, as late ones do', async () => {
