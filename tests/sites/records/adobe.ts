@@ -1,4 +1,5 @@
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
+import type { AdobeSale } from '../../../app/src/main/database/normalization/agencies/adobe.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/items/submissionMediaType.ts';
 import { type Item, type Payment, type Sale, type Stage, getStage } from '../contributor.ts';
@@ -81,15 +82,28 @@ export function createItem({ contributor }: SiteFacts, item: Item): RawAssetReco
 
 export function createSale({ item, time, offer, amount }: Sale): RawEarningsTransaction {
   return {
-    id: item.id,
-    saleDate: new Date(time).toISOString(),
+    ...createAmount(item.id, new Date(time).toISOString(), amount),
     transactionType: amount < 0 ? 'refund' : offer.product,
     license: offer.license,
     originalName: item.file.name,
-    commissionAmount: amount,
-    currencyCode: 'USD',
     assetType: item.file.kind === 'video' ? 4 : 1,
   };
+}
+
+let lastSale = 0;
+
+/** One more sale or payment, for a test that needs no more than its figures. `more`: what else the reader stores of it. */
+export function sellAtAdobe(
+  id: number | string, saleDate: string, amount = 1, more: Partial<AdobeSale> = {},
+): RawEarningsTransaction {
+  return {
+    transactionKey: `adobe-sale:${lastSale += 1}`, ...createAmount(id, saleDate, amount),
+    transactionType: 'on_demand', license: 'standard', ...more,
+  };
+}
+
+function createAmount(id: number | string, saleDate: string, commissionAmount: number) {
+  return { id, saleDate, commissionAmount, currencyCode: 'USD' };
 }
 
 /** The cells of the table of other payments. The site has written them in several ways. */
@@ -125,15 +139,12 @@ function createPaymentTransactions(payments: Payment[]): RawEarningsTransaction[
     const { dateText, paymentType, amountText } = createPaymentRow(payment);
     return {
       transactionKey: `adobe-other-payment:${identity}:${occurrence}`,
-      id,
-      saleDate,
+      ...createAmount(id, saleDate, amount),
       transactionType: productType,
       productType,
       license: productType,
       originalName: title,
-      commissionAmount: amount,
       commission: { amount, currency_code: 'USD' },
-      currencyCode: 'USD',
       adobeOtherPayment: true,
       adobePaymentLabel: paymentType,
       adobeAmountLabel: amountText,

@@ -1,5 +1,6 @@
 import type { SubmissionBatch } from '../../../app/src/main/database/assetDb/submissionBatches.ts';
 import type { NormalizedSubmission } from '../../../app/src/main/database/assetDb/submissionsStore.ts';
+import type { GettySale } from '../../../app/src/main/database/normalization/agencies/getty.ts';
 import type { RawAssetRecord, RawEarningsTransaction } from '../../../app/src/main/database/records.ts';
 import { getSubmissionMediaType } from '../../../app/src/main/scraper/items/submissionMediaType.ts';
 import { DAY_MS } from '../../../app/src/shared/calendar.ts';
@@ -241,6 +242,18 @@ function createStatementRow({ isGenerous }: SiteFacts, entry: Sale | Payment): R
       'Sale Region': territory === 'United States' ? 'US SALES' : 'NON-US SALES',
       'Rights Usage': 'Royalty-free',
     }),
+  };
+}
+
+let lastSale = 0;
+
+/** One more royalty, for a test that needs no more than its figures. `more`: what else the reader stores of it. */
+export function sellAtGetty(
+  sourceAssetId: number | string, saleDate: string | null, earnings = 1, more: Partial<GettySale> = {},
+): RawEarningsTransaction {
+  return {
+    transactionId: `getty-standard-${lastSale += 1}`, transactionType: 'sale', saleDate, sourceAssetId, earnings, currencyCode: 'USD',
+    productType: 'On Demand', license: 'Premium Access', ...more,
   };
 }
 

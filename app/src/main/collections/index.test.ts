@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../tests/sites/records/getty.ts';
 import { createCollections } from '../../../../tests/support/collections.ts';
 import type { CollectionAssetQuery } from '../../shared/collections.ts';
 import { markAssetsGone } from '../database/assetDatabase.ts';
@@ -11,9 +13,6 @@ const db = openTestDatabase();
 let time = Date.parse('2026-03-01T00:00:00Z');
 const collections = createCollections(db, () => time += 1000);
 
-let lastSale = 0;
-const sellAtGetty = (sourceAssetId: string, saleDate: string | null, earnings: number, transactionType = 'sale') => (
-  { transactionId: String(lastSale += 1), sourceAssetId, saleDate, earnings, transactionType, currencyCode: 'USD' });
 const find = async (query: CollectionAssetQuery) => (await collections.searchAssets(query)).items.map(({ key }) => key);
 
 test('a production is held against its costs, with its refunds and over all agencies', async () => {
@@ -30,9 +29,9 @@ test('a production is held against its costs, with its refunds and over all agen
       { sourceId: 'G2', originalFilename: '1.JPG', title: 'First' },
     ],
     sales: [
-      sellAtGetty('G1', '2025-02-01', 350), sellAtGetty('G1', '2025-02-28', -50, 'refund'),
+      sellAtGetty('G1', '2025-02-01', 350), sellAtGetty('G1', '2025-02-28', -50, { transactionType: 'refund' }),
       sellAtGetty('G1', '2025-04-01', 500),
-      sellAtGetty('G1', '2025-06-30', 400), sellAtGetty('G1', '2025-07-01', -700, 'refund'),
+      sellAtGetty('G1', '2025-06-30', 400), sellAtGetty('G1', '2025-07-01', -700, { transactionType: 'refund' }),
       sellAtGetty('G1', null, 10),
       sellAtGetty('G1', '2025-05-01', 0), sellAtGetty('G2', '2025-01-01', 5),
     ],
@@ -137,7 +136,7 @@ test('a page that is not there becomes the last one', async () => {
 test('what an agency has paid for a file stays there when it no longer has the file', async () => {
   await storeRecords('adobe', {
     items: [{ id: 6, originalName: 'pier.jpg', status: 'Deleted' }],
-    sales: [{ transactionId: 'pier', id: 6, saleDate: '2025-03-01', commissionAmount: 40, currencyCode: 'USD' }],
+    sales: [sellAtAdobe(6, '2025-03-01', 40)],
   });
   await storeRecords('getty', { items: [{ sourceId: 'G6', originalFilename: 'pier.jpg', uploadDate: '2025-01-01' }] });
   const pier = await collections.createCollection({ name: 'Pier', assetKeys: ['pier.jpg'] });
@@ -146,10 +145,8 @@ test('what an agency has paid for a file stays there when it no longer has the f
 });
 
 test('a file stays in its collection when another one comes under its name', async () => {
-  const sale = (id: number, commissionAmount: number) => (
-    { transactionId: `name ${id}`, id, saleDate: '2025-05-01', commissionAmount, currencyCode: 'USD' });
   await storeRecords('adobe', {
-    items: [{ id: 71, originalName: 'IMG_0007.jpg', creationDate: '2023-05-01' }], sales: [sale(71, 30)],
+    items: [{ id: 71, originalName: 'IMG_0007.jpg', creationDate: '2023-05-01' }], sales: [sellAtAdobe(71, '2025-05-01', 30)],
   });
   await storeRecords('getty', {
     items: [{ sourceId: 'G71', originalFilename: 'img_0007.jpg', uploadDate: '2023-06-01' }],
@@ -158,7 +155,7 @@ test('a file stays in its collection when another one comes under its name', asy
   const { id, earnings } = await collections.createCollection({ name: 'Lake', assetKeys: ['img_0007.jpg'] });
   // The camera's counter has begun anew.
   await storeRecords('adobe', {
-    items: [{ id: 72, originalName: 'IMG_0007.jpg', creationDate: '2025-08-01' }], sales: [sale(72, 500)],
+    items: [{ id: 72, originalName: 'IMG_0007.jpg', creationDate: '2025-08-01' }], sales: [sellAtAdobe(72, '2025-05-01', 500)],
   });
   await storeRecords('pond5', { items: [{ sourceId: '73', originalName: 'IMG_0007.jpg', uploadDate: '2025-08-02' }] });
   const lake = (await collections.getCollection(id))!;

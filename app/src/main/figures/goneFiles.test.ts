@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../tests/sites/records/adobe.ts';
 import { markAssetsGone } from '../database/assetDatabase.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
@@ -45,8 +46,7 @@ function countFiles() {
 test('a file that has left its agency is for sale no longer, and keeps what it has earned', async () => {
   await storeRecords('adobe', {
     items: files,
-    sales: files.map(({ id, originalName }) => (
-      { transactionId: id, id, originalName, saleDate: '2025-03-05', commissionAmount: 10, currencyCode: 'USD' })),
+    sales: files.map(({ id, originalName }) => sellAtAdobe(id, '2025-03-05', 10, { originalName })),
   });
   const before = countFiles();
   assert.deepEqual([new Set(Object.values(before.now)), before.past.collectionEarnings], [new Set([21]), 20]);

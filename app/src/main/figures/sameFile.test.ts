@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../tests/sites/records/getty.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { createReadModels } from './thread/models.ts';
@@ -18,15 +20,15 @@ test('all pages count a file once, however its agencies spell the name and whate
     ],
     // Adobe lists the first one under another id by now.
     sales: [
-      { transactionId: 'a', id: '9', originalName: decomposed, saleDate, commissionAmount: 10, currencyCode: 'USD' },
-      { transactionId: 'b', id: '2', originalName: 'lake.jpg', saleDate, commissionAmount: 10, currencyCode: 'USD' },
+      sellAtAdobe(9, saleDate, 10, { originalName: decomposed }),
+      sellAtAdobe(2, saleDate, 10, { originalName: 'lake.jpg' }),
     ],
   });
   await storeRecords('getty', {
     items: [
       { sourceId: 11, originalFilename: decomposed, keywords }, { sourceId: 12, originalFilename: 'shoots/7Z_lake.jpg', keywords },
     ],
-    sales: ['11', '12'].map(id => ({ transactionId: id, id, sourceAssetId: id, saleDate, earnings: 10 })),
+    sales: [11, 12].map(id => sellAtGetty(id, saleDate, 10)),
   });
 
   const models = createReadModels(db);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { after, test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../tests/sites/records/adobe.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { createKeywordThemesRepository } from '../figures/keywordThemes/index.ts';
@@ -28,9 +29,7 @@ test('a file is one with what all agencies know of it, without what they have re
       { id: 5, originalName: 'blurred.jpg', status: 'Rejected', keywords: ['blur'] },
     ],
     sales: [
-      { transactionId: '1', id: 1, saleDate: '2025-01-01', commissionAmount: 1.5, currencyCode: 'USD' },
-      { transactionId: '2', id: 77, originalName: 'beach.jpg', commissionAmount: 2, currencyCode: 'USD', saleDate: '2025-01-01' },
-      { transactionId: '3', id: 1, saleDate: '2025-01-01', commissionAmount: -1, currencyCode: 'USD' },
+      sellAtAdobe(1, '2025-01-01', 1.5), sellAtAdobe(77, '2025-01-01', 2, { originalName: 'beach.jpg' }), sellAtAdobe(1, '2025-01-01', -1),
     ],
   });
   await storeRecords('shutterstock', {
@@ -64,7 +63,7 @@ test('themes are calculated once for all who ask, and kept until items change', 
   assert.equal(new Set(examples.map(({ thumbnailUrl }) => thumbnailUrl)).size, 18);
   assert.deepEqual(await reading.getKeywordThemeExamples(7), []);
 
-  await storeRecords('adobe', { sales: [{ transactionId: '5', id: 1, saleDate: '2025-01-01', commissionAmount: 1, currencyCode: 'USD' }] });
+  await storeRecords('adobe', { sales: [sellAtAdobe(1, '2025-01-01')] });
   assert.equal((await reading.getKeywordThemes()).stale, false);
   await storeRecords('adobe', { items: [{ id: 500, keywords: ['new'] }] });
   assert.equal((await reading.getKeywordThemes()).stale, true);

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import { createRandom, pick } from '../../../../../tests/support/random.ts';
 import { DAY_MS } from '../../../shared/calendar.ts';
 import type { AgencyValues } from '../../../shared/dashboard.ts';
@@ -10,6 +12,7 @@ import {
 } from '../../database/assetDatabase.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { getExactFxRate } from '../../database/normalization/earnings/fxRateRepository.ts';
+import type { RawEarningsTransaction } from '../../database/records.ts';
 import { storeRecords } from '../../database/testStore.ts';
 import { createDashboardRepository } from './index.ts';
 
@@ -40,22 +43,21 @@ async function storeTwoYears(): Promise<StoredSale[]> {
   const random = createRandom(6);
   const day = () => new Date(Date.UTC(2025, 6, 1) + Math.floor(random() * 552) * DAY_MS).toISOString().slice(0, 10);
   const cents = () => Math.ceil(random() * 5000) / 100;
-  const list = (count: number, create: (index: number) => object) =>
-    Array.from({ length: count }, (_, index) => ({ transactionId: `t${index}`, ...create(index) }));
-  await store('adobe', list(2000, index => ({
-    id: index,
-    saleDate: `${day()}T${pick(['00:10', '12:00', '23:50'], random)}:00${pick(['Z', '+14:00', '-12:00', '+02:00'], random)}`,
-    commissionAmount: cents(),
-    currencyCode: pick(['USD', 'USD', 'EUR'], random),
-  })));
+  const list = (count: number, create: (index: number) => RawEarningsTransaction) => Array.from({ length: count }, (_, index) => create(index));
+  const time = () => `${day()}T${pick(['00:10', '12:00', '23:50'], random)}:00${pick(['Z', '+14:00', '-12:00', '+02:00'], random)}`;
+  await store('adobe', list(2000, index => (
+    sellAtAdobe(index, time(), cents(), { currencyCode: pick(['USD', 'USD', 'EUR'], random) }))));
   await store('getty', list(2000, index => {
     const transactionType = pick(['Sale', 'Sale', 'Sale', 'Refund', 'Tax'], random);
     const earnings = transactionType === 'Sale' ? cents() : -cents();
-    return { sourceAssetId: index, saleDate: day(), transactionType, earnings, currencyCode: 'USD' };
+    return sellAtGetty(index, day(), earnings, { transactionType });
   }));
-  await store('pond5', list(1000, index => index % 9 === 0
-    ? { receipt_type: 'Payday', saleDate: day(), your_payout: `$-${cents()}` }
-    : { receipt_type: 'Sale', item_id: index, saleDate: day(), your_payout: `$${cents()}` }));
+  await store('pond5', list(1000, index => ({
+    transactionId: index, saleDate: day(),
+    ...(index % 9 === 0
+      ? { receipt_type: 'Payday', your_payout: `$-${cents()}` }
+      : { receipt_type: 'Sale', item_id: index, your_payout: `$${cents()}` }),
+  })));
   return db.prepare<[], StoredSale>('SELECT * FROM earnings').all();
 }
 
@@ -123,8 +125,8 @@ test('the latest sales are those of the latest days, whatever the time zone of t
 
 test('a sale that waits for the normaliser again keeps its place in every figure', async () => {
   clearStore();
-  const sale = { transactionId: 'again', id: 1, saleDate: '2026-05-04', commissionAmount: 2, currencyCode: 'USD' };
-  await store('adobe', [sale, { ...sale, transactionId: 'other' }]);
+  const sale = sellAtAdobe(1, '2026-05-04', 2);
+  await store('adobe', [sale, sellAtAdobe(1, '2026-05-04', 2)]);
   saveEarnings('adobe', [{ ...sale, title: 'Harbour' }]);
   const repository = createDashboardRepository(db, () => new Date(2026, 4, 4, 9).getTime());
   assert.equal(repository.getTotals().today, 4);
@@ -139,18 +141,17 @@ test('a sale is shown with what its item, its record or its payout tells', async
     sales: [{ receipt_type: 'Sale', item_id: '7', saleDate: '2026-05-05', your_payout: '$10' }],
   });
   await store('getty', [
-    { sourceAssetId: '8', saleDate: '2026-05-04', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
+    sellAtGetty(8, '2026-05-04'),
     { transactionId: 'x', description: 'Contest', saleDate: '2026-05-03', transactionType: 'sale', earnings: 1, currencyCode: 'USD' },
-    {
-      sourceAssetId: '9', saleDate: '2026-05-02', transactionType: 'sale', earnings: 1, currencyCode: 'USD', assetType: 'illustration',
+    sellAtGetty(9, '2026-05-02', 1, {
+      assetType: 'illustration',
       sourceRow: { title: 'Forest', thumbnailUrl: 'https://pictures.example/9.jpg', originalFilename: 'forest.eps' },
-    },
+    }),
   ]);
-  await store('adobe', [{
-    id: '__adobe_free_collection_payout__', saleDate: '2026-05-01', commissionAmount: 5, currencyCode: 'USD', originalName: null,
-  }, {
-    id: '__adobe_other_payment__', saleDate: '2026-04-30', commissionAmount: 7, currencyCode: 'USD', originalName: 'Referral',
-  }]);
+  await store('adobe', [
+    sellAtAdobe('__adobe_free_collection_payout__', '2026-05-01', 5),
+    sellAtAdobe('__adobe_other_payment__', '2026-04-30', 7, { originalName: 'Referral' }),
+  ]);
   const shown = createDashboardRepository(db).getLatestSales(6).map(({ id: _id, ...sale }) => sale);
   const gettySale = { agency: 'getty', amount: 1, thumbnail: null, mediaType: null, isSyntheticPayout: false };
   assert.deepEqual(shown, [

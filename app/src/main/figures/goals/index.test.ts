@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import { NO_UPLOADS } from '../../../shared/goalProjection.ts';
 import type { StoredGoal } from '../../../shared/goals.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
@@ -17,13 +19,6 @@ const outcome: StoredGoal = {
   uploadsByType: { ...NO_UPLOADS, photos: 2 }, dashboardVisible: true, startDate: '2026-01-15', createdAt: '2026-01-15T09:00:00.000Z',
 };
 const plan: StoredGoal = { ...outcome, mode: 'uploads', target: null };
-
-let lastTransaction = 0;
-const sell = (id: number | string, saleDate: string, commissionAmount: number) => (
-  { transactionId: `${lastTransaction += 1}`, id, saleDate, commissionAmount, currencyCode: 'USD' });
-const sellAtGetty = (sourceAssetId: number, saleDate: string, earnings: number) => ({
-  transactionId: `${lastTransaction += 1}`, sourceAssetId, saleDate, earnings, currencyCode: 'USD', transactionType: 'sale',
-});
 
 test('an empty store estimates nothing', () => {
   const { summary, goals: [goal] } = progress.getOverview([outcome]);
@@ -43,9 +38,9 @@ test('files count once, and sales in the month in which they are known', async (
       { id: 4, originalName: 'rain.mov', creationDate: '2026-03-05', isGenTech: true },
     ],
     sales: [
-      ...Array.from({ length: 18 }, (_, index) => sell(100 + index, '2025-12-05', 5)),
-      sell(1, '2026-02-28', 7), sell(1, '2026-04-02', 3), sell(4, '2026-04-06', 4),
-      sell('__adobe_other_payment__', '2026-04-07', 20),
+      ...Array.from({ length: 18 }, (_, index) => sellAtAdobe(100 + index, '2025-12-05', 5)),
+      sellAtAdobe(1, '2026-02-28', 7), sellAtAdobe(1, '2026-04-02', 3), sellAtAdobe(4, '2026-04-06', 4),
+      sellAtAdobe('__adobe_other_payment__', '2026-04-07', 20),
     ],
   });
   await storeRecords('getty', {
@@ -115,7 +110,7 @@ test('older goals are measured by their week or since their first day', () => {
 });
 
 test('with enough sales the last month of the plan is estimated, and the dashboard goes by the calendar month', async () => {
-  await storeRecords('adobe', { items: [], sales: [sell(2, '2026-03-03', 6)] });
+  await storeRecords('adobe', { items: [], sales: [sellAtAdobe(2, '2026-03-03', 6)] });
   const { projection, projectedAdditionalEarnings, history } = present(plan);
   assert.ok(projection!.monthly > 0 && projection!.low < projection!.monthly && projection!.monthly < projection!.high);
   assert.ok(Math.abs(projection!.additionalHigh - projectedAdditionalEarnings! * 1.35) < 1e-9);

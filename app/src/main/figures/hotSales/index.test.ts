@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import {
   FILES_AT_ONCE, type FirstSaleItem, type HotSalesOverview, type HotSalesQuery, type TopPerformerItem,
 } from '../../../shared/hotSales.ts';
@@ -10,18 +12,6 @@ import { createHotSalesRepository } from './index.ts';
 
 const db = openTestDatabase();
 const { getOverview, getFiles } = createHotSalesRepository(db);
-let lastTransaction = 0;
-
-/** Adobe Stock tells the time of a sale, Getty Images its day. */
-function sellAtAdobe(id: number | string, saleDate: string, amount = 1, more = {}) {
-  const transactionId = String(lastTransaction += 1);
-  return { transactionId, id, saleDate, commissionAmount: amount, currencyCode: 'USD', ...more };
-}
-
-function sellAtGetty(sourceAssetId: number, saleDate: string, earnings = 1, more = {}) {
-  const transactionId = String(lastTransaction += 1);
-  return { transactionId, sourceAssetId, saleDate, transactionType: 'sale', earnings, currencyCode: 'USD', ...more };
-}
 
 /** The months that have items, with what is picked of each. */
 function pick(query: HotSalesQuery, ...keys: (keyof FirstSaleItem | keyof TopPerformerItem)[]): [string, unknown[][]][] {
@@ -69,7 +59,7 @@ test('a file is listed in the month of its first sale, with the days that it wai
     sales: [
       sellAtGetty(7, '2026-05-02', 6), sellAtGetty(8, '2026-01-05', -1, { transactionType: 'Refund' }),
       // Getty Images has no such item, whatever Adobe Stock has.
-      sellAtGetty(99, '2026-06-01', 1, { originalFilename: 'rain.mov' }),
+      sellAtGetty(99, '2026-06-01', 1, { alternateAssetNumber: 'rain.mov' }),
     ],
   });
 

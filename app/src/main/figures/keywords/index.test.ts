@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
 import type { KeywordQuery, KeywordSort } from '../../../shared/keywords.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
@@ -10,11 +11,6 @@ import { findSeason } from './seasonality.ts';
 const db = openTestDatabase();
 const repository = createKeywordAnalysisRepository(db, () => Date.UTC(2026, 2, 18, 9));
 const { getKeywordAnalysis, getKeywordDetails, getKeywordExport, getKeywordSeasonality } = repository;
-
-let lastTransaction = 0;
-function sell(id: number | string, saleDate: string, commissionAmount: number, more = {}) {
-  return { transactionId: `${lastTransaction += 1}`, id, saleDate, commissionAmount, currencyCode: 'USD', ...more };
-}
 
 const all: KeywordQuery = { salesPeriod: 'all', minimumAssets: 1 };
 const list = (query: KeywordQuery) => getKeywordAnalysis({ minimumAssets: 1, ...query }).rows.map(({ keyword }) => keyword);
@@ -45,10 +41,10 @@ test('keywords have the figures of all items that carry them', async () => {
       { id: 6, originalName: 'bare.jpg', creationDate: '2024-03-01' },
     ],
     sales: [
-      sell(1, '2024-03-10T15:00:00Z', 10), sell(1, '2024-02-20', 5), sell(1, '2024-03-09', -5), sell(1, '2024-03-09', 0),
+      sellAtAdobe(1, '2024-03-10T15:00:00Z', 10), sellAtAdobe(1, '2024-02-20', 5), sellAtAdobe(1, '2024-03-09', -5), sellAtAdobe(1, '2024-03-09', 0),
       // Sold under an id that the agency no longer lists: the name tells the item unless it has several of that name.
-      sell(91, '2023-03-01', 2, { originalName: 'Wave.MOV' }), sell(92, '2024-03-01', 50, { originalName: '1.jpg' }),
-      sell('__adobe_other_payment__', '2024-03-10', 70, { originalName: 'beach.jpg' }),
+      sellAtAdobe(91, '2023-03-01', 2, { originalName: 'Wave.MOV' }), sellAtAdobe(92, '2024-03-01', 50, { originalName: '1.jpg' }),
+      sellAtAdobe('__adobe_other_payment__', '2024-03-10', 70, { originalName: 'beach.jpg' }),
     ],
   });
   await storeRecords('shutterstock', {

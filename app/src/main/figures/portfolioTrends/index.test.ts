@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import type { PortfolioTrendsQuery } from '../../../shared/portfolioTrends.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
@@ -8,15 +10,6 @@ import { createPortfolioHealthRepository } from './index.ts';
 
 const db = openTestDatabase();
 const { getPortfolioHealth } = createPortfolioHealthRepository(db, () => Date.UTC(2026, 2, 18, 9));
-let lastTransaction = 0;
-
-function sellAtAdobe(id: number | string, saleDate: string, commissionAmount: number, more = {}) {
-  return { transactionId: `${lastTransaction += 1}`, id, saleDate, commissionAmount, currencyCode: 'USD', ...more };
-}
-
-function sellAtGetty(sourceAssetId: number, saleDate: string, earnings: number) {
-  return { transactionId: `${lastTransaction += 1}`, sourceAssetId, saleDate, earnings, currencyCode: 'USD', transactionType: 'sale' };
-}
 
 test('without a sale the latest completed half-year stands alone, with nothing to rate', () => {
   const { current, history, vintage, decay } = getPortfolioHealth({ salesPeriod: 'all' });

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import { createRandom, pick } from '../../../../../tests/support/random.ts';
 import { DAY_MS } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsFilters, SalesDays, SalesMetric } from '../../../shared/sales.ts';
@@ -40,20 +42,14 @@ async function storeTwoYears(): Promise<{ uploadedOn: Map<string, string>; sales
   const ofAgency = (agency: string) => sales.filter(sale => sale.agency === agency);
   await storeRecords('adobe', {
     items: files.map(file => ({ id: getId(file), originalName: file, creationDate: uploadedOn.get(file) })),
-    sales: ofAgency('adobe').map(({ file, day, amount }, index) => ({
-      transactionId: `${index}`, id: file ? getId(file) : '__adobe_other_payment__', saleDate: day,
-      commissionAmount: amount, currencyCode: 'USD',
-    })),
+    sales: ofAgency('adobe').map(({ file, day, amount }) => sellAtAdobe(file ? getId(file) : '__adobe_other_payment__', day, amount)),
   });
   await storeRecords('getty', {
     items: files.map(file =>
       ({ sourceId: getId(file), originalFilename: file.toLowerCase(), uploadDate: uploadedOn.get(file) })),
     sales: [
-      ...ofAgency('getty').map(({ file, day, amount }, index) => ({
-        transactionId: `${index}`, sourceAssetId: file ? getId(file) : '__getty_connect_photo__', saleDate: day,
-        transactionType: 'sale', earnings: amount,
-      })),
-      { transactionId: 'r', sourceAssetId: 1, saleDate: '2025-06-01', transactionType: 'Refund', earnings: -5 },
+      ...ofAgency('getty').map(({ file, day, amount }) => sellAtGetty(file ? getId(file) : '__getty_connect_photo__', day, amount)),
+      sellAtGetty(1, '2025-06-01', -5, { transactionType: 'Refund' }),
     ],
   });
   return { uploadedOn, sales };

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import type { SalesBreakdownItem, SalesStatsQuery } from '../../../shared/salesStats.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
@@ -10,22 +12,6 @@ import { createSalesStatsRepository } from './index.ts';
 const now = () => Date.UTC(2026, 2, 18, 9);
 const db = openTestDatabase();
 const { getSalesStats } = createSalesStatsRepository(db, now);
-let lastTransaction = 0;
-
-/** As Adobe Stock tells of a sale: with its time. */
-function sellAtAdobe(id: number | string, saleDate: string, commissionAmount: number, more = {}) {
-  return {
-    transactionId: `${lastTransaction += 1}`, id, saleDate, commissionAmount, currencyCode: 'USD', transactionType: 'on_demand',
-    license: 'standard', ...more,
-  };
-}
-
-function sellAtGetty(sourceAssetId: number | string, saleDate: string, earnings: number, more = {}) {
-  return {
-    transactionId: `${lastTransaction += 1}`, sourceAssetId, saleDate, earnings, currencyCode: 'USD', transactionType: 'sale',
-    productType: 'On Demand', license: 'Premium Access', ...more,
-  };
-}
 
 const write = (items: SalesBreakdownItem[]) => items.map(({ label, sales, earnings }) => `${label} ${sales} ${earnings}`).join(', ');
 
@@ -54,7 +40,7 @@ test('each list adds up what its sales have in common', async () => {
       // Sold under an id that the agency no longer lists, but the file is known.
       sellAtAdobe(99, '2026-03-01T10:00:00Z', 0.5, { originalName: 'beach.JPG' }),
       sellAtAdobe('__adobe_free_collection_payout__', '2026-03-07T00:00:00Z', 30, { transactionType: 'free_collection' }),
-      sellAtAdobe('__adobe_other_payment__', '2026-03-08T00:00:00Z', 4, { originalName: 'Prize', title: 'Prize' }),
+      sellAtAdobe('__adobe_other_payment__', '2026-03-08T00:00:00Z', 4, { originalName: 'Prize' }),
     ],
   });
   await storeRecords('getty', {
@@ -93,7 +79,7 @@ test('each list adds up what its sales have in common', async () => {
   assert.deepEqual(stats.coverages.dimensions, { known: 4, total: 6, percent: 66.7 });
   assert.equal(write(stats.unattributed), 'Getty Connect — Photo 1 2, Free collection 1 30, Prize 1 4');
   const { rawDetails, ...prize } = stats.unattributedDetails.at(-1)!;
-  assert.deepEqual([prize, JSON.parse(rawDetails).title], [{
+  assert.deepEqual([prize, JSON.parse(rawDetails).originalName], [{
     category: 'Prize', agencyId: 'adobe', agencyName: 'Adobe Stock', transactionId: 6, assetId: '__adobe_other_payment__',
     originalFilename: 'Prize', date: '2026-03-08', earnings: 4, transactionType: null, productType: 'on_demand',
     licenseType: 'standard', countryCode: null, salesTerritory: null, assetType: null, categoryPayoutCount: 1,

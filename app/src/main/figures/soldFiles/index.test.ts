@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
+import { sellAtGetty } from '../../../../../tests/sites/records/getty.ts';
 import { addDays } from '../../../shared/calendar.ts';
 import type { SalesAnalyticsFilters } from '../../../shared/sales.ts';
 import type { SoldFileItem, SoldFilesQuery } from '../../../shared/soldFiles.ts';
@@ -14,19 +16,6 @@ const TODAY = '2026-03-18';
 const now = () => new Date(2026, 2, 18, 9).getTime();
 const db = openTestDatabase();
 const { getSalesAssets, getAssetDetails } = createSalesAssetsRepository(db, now);
-let lastTransaction = 0;
-
-/** As Adobe Stock tells of a sale: with its time. */
-function sellAtAdobe(id: number | string, saleDate: string, amount = 1, more = {}) {
-  const transactionId = String(lastTransaction += 1);
-  return { transactionId, id, saleDate, commissionAmount: amount, currencyCode: 'USD', transactionType: 'custom', ...more };
-}
-
-/** Getty Images tells the day only. */
-function sellAtGetty(sourceAssetId: number | string, saleDate: string, earnings = 1, more = {}) {
-  const transactionId = String(lastTransaction += 1);
-  return { transactionId, sourceAssetId, saleDate, transactionType: 'sale', earnings, currencyCode: 'USD', ...more };
-}
 
 function pick<Key extends keyof SoldFileItem>(query: SoldFilesQuery, ...keys: Key[]): SoldFileItem[Key][][] {
   return getSalesAssets(query).items.map(item => keys.map(key => item[key]));
@@ -65,7 +54,7 @@ test('sales and files have their cards, and the same figures as the sales graph'
     sales: [
       sellAtGetty(7, '2026-03-09', 6), sellAtGetty(8, '2026-03-03', 5), sellAtGetty(9, '2026-03-03', 0.25),
       sellAtGetty(7, '2026-03-10', -6, { transactionType: 'Refund' }),
-      sellAtGetty('99', '2026-03-01', 0.75, { title: 'Deleted long ago' }),
+      sellAtGetty('99', '2026-03-01', 0.75, { sourceRow: { title: 'Deleted long ago' } }),
     ],
   });
 
@@ -236,7 +225,9 @@ test('the details of a file hold all that its agencies know', async () => {
   await storeRecords('getty', {
     items: [{ sourceId: 200, originalFilename: 'ÜBER.JPG', uploadDate: '2025-05-05', title: 'Above', keywords: ['sky'] }],
     sales: [
-      sellAtGetty(200, '2025-06-02', 4, { salesTerritory: 'Norway', license: 'Royalty-free', sourceRow: { 'Rights Usage': 'Web' } }),
+      sellAtGetty(200, '2025-06-02', 4, {
+        productType: null, salesTerritory: 'Norway', license: 'Royalty-free', sourceRow: { 'Rights Usage': 'Web' },
+      }),
     ],
   });
   await storeRecords('adobe', {
@@ -270,9 +261,9 @@ test('the details of a file hold all that its agencies know', async () => {
   ]);
   assert.deepEqual(transactions.map(({ date, productType, licenseType, salesTerritory, rightsUsage }) => (
     [date, productType, licenseType, salesTerritory, rightsUsage])), [
-    ['2025-06-01T09:00:00Z', 'custom', 'Unknown', null, null],
+    ['2025-06-01T09:00:00Z', 'on_demand', 'standard', null, null],
     ['2025-06-02', 'Unknown', 'Royalty-free', 'Norway', 'Web'],
-    ['2025-06-02T09:00:00Z', 'custom', 'Unknown', null, null],
+    ['2025-06-02T09:00:00Z', 'on_demand', 'standard', null, null],
   ]);
   assert.deepEqual(metadata.map(({ title, keywords }) => [title, keywords]), [
     ['Über', ['sky', 'blue']], ['Above', ['sky']], [null, []], [null, []],

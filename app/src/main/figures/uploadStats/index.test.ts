@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../tests/sites/records/adobe.ts';
 import type { UploadStatsQuery } from '../../../shared/uploadStats.ts';
 import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../database/testStore.ts';
@@ -10,10 +11,7 @@ const db = openTestDatabase();
 // A Wednesday.
 const { getUploadStats } = createUploadStatsRepository(db, () => Date.UTC(2026, 2, 18, 9));
 
-let lastTransaction = 0;
-function sell(id: number | string, commissionAmount: number, more = {}) {
-  return { transactionId: `${lastTransaction += 1}`, id, saleDate: '2026-03-01', commissionAmount, currencyCode: 'USD', ...more };
-}
+const sell = (id: number | string, amount: number, more = {}) => sellAtAdobe(id, '2026-03-01', amount, more);
 
 const listPerformance = (query: UploadStatsQuery) => getUploadStats(query).performance.rows.map(row =>
   [row.period, row.uploaded, row.sold, row.downloads, row.earnings, row.medianDailyEarningsPerSoldAsset]);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sellAtAdobe } from '../../../../../../tests/sites/records/adobe.ts';
 import { type PageOptions, openShell, takeSavedFile } from '../../../../../../tests/support/page.ts';
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
@@ -18,8 +19,7 @@ const files = Array.from({ length: 160 }, (_, id) => ({ id: id + 1, month: 1 + M
 const toDay = (month: number, day: string) => `${2025 + Math.floor((month - 1) / 12)}-${String(((month - 1) % 12) + 1).padStart(2, '0')}-${day}`;
 await storeRecords('adobe', {
   items: files.map(({ id, month }) => ({ id, originalName: `${id} beach.jpg`, creationDate: toDay(month, '02') })),
-  sales: files.flatMap(({ id, month }) => Array.from({ length: 17 - month }, (_, age) => (
-    { transactionId: `${id}-${age}`, id, saleDate: toDay(month + age, '05'), commissionAmount: 1, currencyCode: 'USD' }))),
+  sales: files.flatMap(({ id, month }) => Array.from({ length: 17 - month }, (_, age) => sellAtAdobe(id, toDay(month + age, '05')))),
 });
 
 async function openGoals(answers: PageOptions['answers'] = {}) {

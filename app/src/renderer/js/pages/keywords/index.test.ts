@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { sellAtAdobe } from '../../../../../../tests/sites/records/adobe.ts';
 import { openShell, type PageOptions } from '../../../../../../tests/support/page.ts';
 import { openTestDatabase } from '../../../../main/database/assetDb/testDatabase.ts';
 import { storeRecords } from '../../../../main/database/testStore.ts';
@@ -13,9 +14,7 @@ const WORDS = ['sea', 'sky', 'beach'];
 const items = Array.from({ length: 30 }, (_, id) => ({
   id, creationDate: '2024-05-01', keywords: [...WORDS.slice(0, 1 + (id % 3)), `word ${id % 3}`, ...(id < 5 ? ['<b>winter</b>'] : [])],
 }));
-const sales = items.map(({ id }) => ({
-  transactionId: `${id}`, id, saleDate: id < 5 ? '2025-12-05' : '2026-03-17', commissionAmount: 1 + id, currencyCode: 'USD',
-}));
+const sales = items.map(({ id }) => sellAtAdobe(id, id < 5 ? '2025-12-05' : '2026-03-17', 1 + id));
 await storeRecords('adobe', { items, sales });
 
 async function openKeywords(answers: PageOptions['answers'] = {}) {
@@ -216,7 +215,7 @@ test('a failed read leaves what is there and says so; a season needs a keyword',
   await page.locator('#keyword-season-keyword').fill('sea');
   await page.keyboard.press('Enter');
   await firstSale('5 Dec 2025');
-  await storeRecords('adobe', { sales: [{ ...sales[0]!, transactionId: 'late', saleDate: '2025-11-04', commissionAmount: 1234.56 }] });
+  await storeRecords('adobe', { sales: [sellAtAdobe(items[0]!.id, '2025-11-04', 1234.56)] });
   await page.evaluate(() => {
     window.dispatchEvent(new CustomEvent('app:data-invalidated'));
     for (const name of ['dashboard', 'keywords']) window.appRouter.showPage(name);
