@@ -125,12 +125,17 @@ function itemDetails(site: Site, id: string): SiteAnswer {
   return json({ data: { [id]: { deposit_item_id: id, keywords, ...facts } } });
 }
 
-/** Unfinished files are edited on their list. The others stand under their types: those in review late, rejected ones on pages. */
+/**
+ * Unfinished files are edited on their list. The others stand under their types: those in review late, rejected ones on pages. A file
+ * can be there before the types are.
+ */
 function statusList(site: Site, list: string, type: string | null, number: number): SiteAnswer {
   if (!LISTS[list]) return { ...page('Not found'), status: 404 };
   const files = listFiles(site, list);
   const tabs = list === 'unfinished' ? '' : createTabs(site, files);
-  if (tabs && type === null) return memberPage(site, list, tabs);
+  if (tabs && type === null) {
+    return memberPage(site, list, `<img class="itemeditor__thumb" data-id="${files[0]?.id ?? ''}">${draw(site, tabs, 1000)}`);
+  }
   const ofType = files.filter(item => type === null || getType(item) === type);
   const size = list === 'rejected' && !site.isGenerous ? Math.ceil(ofType.length / 3) || 1 : LONG_PAGE;
   const pageCount = Math.ceil(ofType.length / size);
@@ -140,10 +145,10 @@ function statusList(site: Site, list: string, type: string | null, number: numbe
         ? `<div class="itemeditor"><img class="itemeditor__thumb" data-id="${id}"></div>`
         : `<table><tr class="dp-item" id="${id}"><td>${id}</td></tr></table>`;
     });
-    const others = Array.from({ length: pageCount }, (_, index) => index + 1)
+    const others = Array.from({ length: pageCount + 1 }, (_, index) => index + 1)
       .filter(other => site.isGenerous || other === shownNumber + 1);
     const pager = others.map(other => {
-      return `<a data-page="${other}" href="/files/${list}/page${other}.html${type ? `?type=${type}` : ''}">${other}</a>`;
+      return `<a data-page="${other}" aria-disabled="${other > pageCount}" href="/files/${list}/page${other}.html${type ? `?type=${type}` : ''}">${other}</a>`;
     });
     const content = rows.join('\n') + pager.join('\n');
     return memberPage(site, list, list === 'pending' ? draw(site, content, site.isGenerous ? 0 : LATE_MS) : tabs + content);

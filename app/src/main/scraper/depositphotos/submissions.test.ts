@@ -117,8 +117,22 @@ test('a list with more pages than an update can read is read in part', async () 
       return { ids: [String(length)], pages: [`/files/rejected/page${length + 1}.html`], types: [] };
     },
   });
-  const ids = await createReader(window, clock).readListIds(STATUS_LISTS[2]!);
+  const ids = await createReader(window, clock).readListIds(STATUS_LISTS[2]!, 9000);
   assert.deepEqual([ids.length, ids.at(-1)], [200, '200']);
+});
+
+test('a list ends where a page shows nothing new, wherever it leads on', async () => {
+  for (const last of [['2'], []]) {
+    const shown = [['1'], ['2'], last];
+    const window = createTestPage(() => ({}), {
+      readListPage: () => {
+        const { length } = window.loads;
+        return { ids: shown[length - 1] ?? last, pages: [`/files/rejected/page${length + 1}.html`], types: [] };
+      },
+    });
+    assert.deepEqual(await createReader(window, clock).readListIds(STATUS_LISTS[2]!, 1), ['1', '2']);
+    assert.ok(window.loads.length <= 4);
+  }
 });
 
 test('items whose details never come keep their places, and no other from being gone', async () => {

@@ -33,8 +33,8 @@ interface ListPage {
 
 interface StatusListReader {
   readCounts(): Promise<ListCounts>;
-  /** Every item on a list that has some, as often as it is shown. */
-  readListIds(list: StatusList): Promise<string[]>;
+  /** Every item on a list that has `count` of them, as often as it is shown. */
+  readListIds(list: StatusList, count: number): Promise<string[]>;
   /** Null when the site has no such item. */
   readItem(id: string): Promise<SiteItem | null>;
 }
@@ -43,8 +43,9 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
   const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
 
   /** Some lists show each type by itself. */
-  async function readListIds(list: StatusList): Promise<string[]> {
-    const { ids, types } = await openList(list, list.path);
+  async function readListIds(list: StatusList, count: number): Promise<string[]> {
+    // The types can come after the items of the first one.
+    const { ids, types } = await openList(list, list.path, page => page.types.length > 0 || page.ids.length >= count);
     const found: string[] = [];
     if (types.length > 0) for (const start of types) found.push(...await readLinkedPages(list, start));
     else if (ids.length > 0) found.push(...await readLinkedPages(list, list.path));
@@ -53,26 +54,26 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 
   /** Goes by the pages' own links to each other. */
   async function readLinkedPages(list: StatusList, start: string): Promise<string[]> {
-    // By what it shows: the first page has two addresses.
-    const pages = new Map<string, string[]>();
+    // By what it shows: the first page has two addresses. Behind the last one, a site can show it again or nothing, and link further on.
+    const pages = new Map<string, string[]>([['', []]]);
     const addresses = new Set([start]);
     // The set grows while it is gone through.
     for (const address of addresses) {
       if (address !== list.path) await pause();
       const page = await openList(list, address);
+      if (pages.has(page.ids.join())) continue;
       pages.set(page.ids.join(), page.ids);
       for (const other of page.pages) if (addresses.size < MAX_LIST_PAGES) addresses.add(other);
     }
     return [...pages.values()].flat();
   }
 
-  async function openList({ key, path }: StatusList, address: string): Promise<ListPage> {
-    const isFilled = ({ ids, types }: ListPage): boolean => ids.length > 0 || (address === path && types.length > 0);
+  async function openList({ key }: StatusList, address: string, isFilled = hasItems): Promise<ListPage> {
     const open = (isOpen: 'maybe' | false) => (
       openFilledPage(scrapeWindow, { step: `${key} list`, address, isOpen, clock }, readListPage, isFilled));
     const page = await open('maybe');
     // The site can count items over an empty list. But it can also show its news in place of a page.
-    return isFilled(page) ? page : open(false);
+    return isFilled(page) || hasItems(page) ? page : open(false);
   }
 
   return {
@@ -87,6 +88,10 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
       return nullIfMissing(readItem(scrapeWindow, id, clock));
     },
   };
+}
+
+function hasItems({ ids }: ListPage): boolean {
+  return ids.length > 0;
 }
 
 export async function syncSubmissions(
@@ -105,7 +110,7 @@ export async function syncSubmissions(
       const { key, status } = list;
       const count = counts[key];
       // Each id becomes part of an address.
-      const ids = (await reader.readListIds(list)).filter(id => /^\d+$/.test(id));
+      const ids = (await reader.readListIds(list, count)).filter(id => /^\d+$/.test(id));
       log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
       compareCount(lists, `Depositphotos: the ${key} list`, ids, count);
       for (const id of new Set(ids)) {
@@ -158,15 +163,14 @@ function readListPage(): ListPage {
     ...Array.from(document.querySelectorAll('tr.dp-item'), row => row.id),
     ...Array.from(document.querySelectorAll<HTMLElement>('img.itemeditor__thumb'), picture => picture.dataset.id ?? ''),
   ];
-  const readLinks = (selector: string): string[] => {
+  const readLinks = (selector: string, wanted = /^/): string[] => {
     const links = Array.from(document.querySelectorAll<HTMLAnchorElement>(selector));
-    return links.filter(({ origin, text }) => origin === location.origin && !/\(\s*0\b/.test(text))
-      .map(link => link.pathname + link.search);
+    return links.filter(({ origin, text }) => origin === location.origin && wanted.test(text)).map(link => link.pathname + link.search);
   };
   return {
     ids: ids.map(id => id.trim()).filter(Boolean),
-    pages: readLinks('a[data-page][href]'),
-    types: readLinks('a[href^="?type="]'),
+    pages: readLinks('a[data-page][href]:not([aria-disabled="true"])'),
+    types: readLinks('a[href^="?type="]', /\(\s*[1-9]/),
   };
 }
 
