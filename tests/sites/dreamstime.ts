@@ -8,9 +8,12 @@ import {
   takePage,
 } from './site.ts';
 
-/** The button works when the sign-in script has loaded, and that loads when the form first gets the focus. */
+/**
+ * The button works when the sign-in script has loaded, and that loads when the form first gets the focus. The field for the password is drawn
+ * anew when the page has the user name.
+ */
 const FORM = `<form id="loginfrm" method="post">
-  <input id="uname" name="uname"><input id="pass" name="pass" type="password">
+  <input id="uname" name="uname" onchange="pass.outerHTML = pass.outerHTML"><input id="pass" name="pass" type="password">
   <button id="loginbtn" type="button">Sign in</button>
   <button id="passemllink" type="button">E-mail me a sign-in link</button>
 </form>

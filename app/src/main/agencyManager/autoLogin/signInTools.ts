@@ -150,7 +150,8 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
 
     /**
      * Fills the form and presses its button, or Enter where it has none; null without a form. A page can take a moment to see
-     * that the fields are filled: then the button is pressed at a later poll. A mark has the polls after that leave it alone.
+     * that the fields are filled, or draw them anew: then the button is pressed at a later poll. A mark has the polls after that
+     * leave it alone.
      */
     signIn: (username: string, password: string): FormAnswer | null => {
       const usernameField = findUsernameField();
@@ -164,7 +165,7 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
       if (usernameField) fill(usernameField, username);
       if (passwordField) fill(passwordField, password);
       const button = findButton(field);
-      if (button?.matches(':disabled')) return 'opening';
+      if (!field.isConnected || button?.matches(':disabled')) return 'opening';
       field.dataset.vtFilled = answer;
       if (button) button.click();
       else pressEnter(field);
