@@ -148,8 +148,8 @@ function sum(values: number[]): number {
 /**
  * Runs in the page. Controls and rows come late, and the filters are there before they listen. A day's dialog opens with the
  * day that was shown before, or begins anew when a product has been chosen already, and not every click on its close button
- * counts. The page doesn't say when an answer is late or missing: an item table goes on to show its old rows, and a month stays
- * empty.
+ * counts. The page doesn't say when an answer is late or missing: an item table goes on to show its old rows, and a month its sign of
+ * loading.
  */
 function runEarningsPage(options: PageOptions): void {
   const { speed, isGenerous, years, ...period } = options;
@@ -232,7 +232,7 @@ function runEarningsPage(options: PageOptions): void {
     const rows = await ask<string[][]>(`/earnings/months/${name}`);
     loading.remove();
     if (!rows) {
-      if (load === loads) area.innerHTML = '';
+      if (load === loads) area.innerHTML = '<table data-testid="MonthlyTable"><tbody><tr><td>…</td></tr></tbody></table>';
       return;
     }
     later(250, () => {

@@ -30,7 +30,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
   const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
     label: 'Adjustments', getSettledMs: view => (view.hasNextPage ? PAGE_SETTLED_MS : LAST_PAGE_SETTLED_MS),
   });
-  const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} :is(table, [data-testid*="EmptyState"])`);
+  const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`);
   if (!isShown) {
     const answer = await inPage(scrapeWindow, getAnswer) ?? (isAnswered ? 'good' : 'error');
     // Without a session, the page can have made way for that for logging in. The months' filters need not stay.

@@ -11,7 +11,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { getAnswer } from './tables.ts';
+import { findRows, getAnswer } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -99,7 +99,7 @@ export async function selectMonth(
   /** Until the site has answered, the page can go on showing the month before. */
   const readMonth = async (): Promise<PeriodView | null> => {
     const isWaiting = await scrapeWindow.isWaiting() && clock.now() < waitsUntil;
-    const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, ELEMENTS, month);
+    const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, findRows, ELEMENTS, month);
     return view && { ...view, isLoading: view.isLoading || isWaiting };
   };
   await selectFilterValue(scrapeWindow, 'year', year!, clock);
@@ -218,14 +218,16 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
 }
 
 /** What the page shows while a month is being loaded, and after that. */
-function extractCurrentMonth(page: PageTools, getAnswers: typeof getAnswer, elements: typeof ELEMENTS, month: string) {
+function extractCurrentMonth(
+  page: PageTools, getAnswers: typeof getAnswer, find: typeof findRows, elements: typeof ELEMENTS, month: string,
+) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
   // There can be another one that is hidden, such as for small screens.
   const table = Array.from(document.querySelectorAll(elements.table)).find(each => page.isShown(each));
   return {
     year: getValue(elements.year),
     month: getValue(elements.month),
-    rows: Array.from(table?.querySelectorAll('tbody tr') ?? [], row => page.texts('td, th', row)),
+    rows: find(table).map(row => page.texts('td, th', row)),
     // Each day with downloads can be clicked.
     hasDays: document.querySelector(`[data-testid^="DateLinkCell-${month}-"]`) !== null,
     // Pages keep their signs of loading, and hide them.

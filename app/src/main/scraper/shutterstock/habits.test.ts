@@ -97,7 +97,7 @@ test('adjustments that have left the list still count, also when it is empty', a
   }
 });
 
-test('adjustments by another name are told, and a sentence in their place is none', async () => {
+test('adjustments by another name, or in another table, are told, and a sentence in their place is none', async () => {
   const account = site.contributor.getAccount('shutterstock');
   const routes = site.hosts.contributor!;
   const showEarnings = routes['/earnings']!;
@@ -107,6 +107,7 @@ test('adjustments by another name are told, and a sentence in their place is non
   };
   account.sales.push({ ...account.sales.at(-1)!, time: site.contributor.now, amount: -0.1 });
   assert.match(await readWith('tabpanel-Adjustments', 'panel-2'), UNREAD);
+  assert.match(await readWith('<table><tbody>${shown.map(row', '<table></table><table><tbody>${shown.map(row'), UNREAD);
   account.sales = account.sales.filter(({ amount }) => amount > 0);
   site.isGenerous = true;
   assert.equal(await readWith('<p data-testid="NormalEmptyState">No adjustments', '<p>No adjustments from 1/1/2020 to 3/11/2026'), '');

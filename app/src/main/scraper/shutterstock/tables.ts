@@ -68,7 +68,7 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       const turn = String(turns);
       let looks = 0;
       const look = async (): Promise<TableView | null> => {
-        const view = await lookInPage(scrapeWindow, showTable, place, label, number, turn);
+        const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
         looks += 1;
         // Later, it can be the wanted page itself that makes way for the first one again.
         if (view && !view.isWanted && looks === 1) remember(view);
@@ -97,7 +97,7 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
  * comes late, the site goes back to the first.
  */
 function showTable(
-  page: PageTools, place: TablePlace, label: string, number: number, turn: string,
+  page: PageTools, find: typeof findRows, place: TablePlace, label: string, number: number, turn: string,
 ): TableView & { isWanted: boolean } {
   const tab = Array.from(document.querySelectorAll<HTMLElement>(place.tabs ?? 'no-tabs'))
     .find(button => page.text(button)!.replace(/\s*\([^(]*$/, '') === label);
@@ -108,9 +108,7 @@ function showTable(
   const isLast = page.text(pager?.querySelector('[data-testid="pagination-countTotal"]'))?.match(/\d+/g)
     ?.every(number => Number(number) === shownNumber);
   const next = pager?.querySelector<HTMLElement>('button[aria-label="next page"]:not(:disabled)');
-  // A row without a number is a sign of loading, or a sentence.
-  const rows = Array.from(document.querySelector(place.table)?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? [])
-    .filter(row => /[1-9]/.test(page.text(row)!));
+  const rows = find(document.querySelector(place.table));
   const view = {
     isWanted: isChosen && shownNumber === number,
     tab: page.text(tab),
@@ -137,6 +135,11 @@ function showTable(
     next.click();
   }
   return view;
+}
+
+/** Without a number, a row is a sign of loading, or a sentence. */
+export function findRows(table: Element | null | undefined): HTMLTableRowElement[] {
+  return Array.from(table?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? []).filter(row => /[1-9]/.test(row.textContent!));
 }
 
 /** How the site has answered the page's requests since the last click; null while it has not. */
