@@ -126,8 +126,8 @@ function itemDetails(site: Site, id: string): SiteAnswer {
 }
 
 /**
- * Unfinished files are edited on their list. The others stand under their types: those in review late, rejected ones on pages. A file
- * can be there before the types are.
+ * Unfinished files are edited on their list. The others stand under their types: those in review late, rejected ones on pages.
+ * The first file is there before the types are.
  */
 function statusList(site: Site, list: string, type: string | null, number: number): SiteAnswer {
   if (!LISTS[list]) return { ...page('Not found'), status: 404 };
@@ -148,7 +148,8 @@ function statusList(site: Site, list: string, type: string | null, number: numbe
     const others = Array.from({ length: pageCount + 1 }, (_, index) => index + 1)
       .filter(other => site.isGenerous || other === shownNumber + 1);
     const pager = others.map(other => {
-      return `<a data-page="${other}" aria-disabled="${other > pageCount}" href="/files/${list}/page${other}.html${type ? `?type=${type}` : ''}">${other}</a>`;
+      const address = `/files/${list}/page${other}.html${type ? `?type=${type}` : ''}`;
+      return `<a data-page="${other}" aria-disabled="${other > pageCount}" href="${address}">${other}</a>`;
     });
     const content = rows.join('\n') + pager.join('\n');
     return memberPage(site, list, list === 'pending' ? draw(site, content, site.isGenerous ? 0 : LATE_MS) : tabs + content);

@@ -54,7 +54,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 
   /** Goes by the pages' own links to each other. */
   async function readLinkedPages(list: StatusList, start: string): Promise<string[]> {
-    // By what it shows: the first page has two addresses. Behind the last one, a site can show it again or nothing, and link further on.
+    // By what it shows: the first page has two addresses. Behind the last one, a site can show it again, or nothing, and lead on.
     const pages = new Map<string, string[]>([['', []]]);
     const addresses = new Set([start]);
     // The set grows while it is gone through.
@@ -165,7 +165,8 @@ function readListPage(): ListPage {
   ];
   const readLinks = (selector: string, wanted = /^/): string[] => {
     const links = Array.from(document.querySelectorAll<HTMLAnchorElement>(selector));
-    return links.filter(({ origin, text }) => origin === location.origin && wanted.test(text)).map(link => link.pathname + link.search);
+    return links.filter(({ origin, text }) => origin === location.origin && wanted.test(text))
+      .map(link => link.pathname + link.search);
   };
   return {
     ids: ids.map(id => id.trim()).filter(Boolean),
