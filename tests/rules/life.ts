@@ -128,7 +128,7 @@ export async function live(seed: number, createStore: CreateStore, log?: (text: 
   }
 
   async function read(areNewDue: boolean): Promise<Error | null> {
-    const run = { agency: { id: 'site', name: 'Site' }, reader: { getEarnings }, scrapeWindow: site, report: () => {}, clock };
+    const run = { agency: { id: 'adobe', name: 'Site' }, reader: { getEarnings }, scrapeWindow: site, report: () => {}, clock };
     try {
       const sales = await readSales(run as never, store, { areNewDue });
       markSalesRead(store, sales, clock);

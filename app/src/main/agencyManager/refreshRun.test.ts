@@ -532,6 +532,20 @@ test('an update of another account saves nothing and says whose sales are stored
   assert.deepEqual([begun.notificationBaselineOnly, begun.data!.portfolioSkipped], [true, false]);
 });
 
+test('nothing is stored of another account that logs in while sales are read', async () => {
+  connect('adobe');
+  let contributorId = '1';
+  const reader = createReader({ getAccountSummary: async () => ({ contributorId }) });
+  assertUpdated(await refresh('adobe', reader));
+  const getEarnings = async (...values: [unknown, unknown, unknown, any]) => {
+    contributorId = '2';
+    noteSignIn('adobe');
+    return showSales([{ ...sale, id: 8 }])(...values);
+  };
+  assert.match((await refresh('adobe', { ...reader, getEarnings })).message!, /^You are logged in to Adobe Stock as 2/);
+  assert.equal(db.prepare('SELECT COUNT(*) FROM earnings').pluck().get(), 1);
+});
+
 test('payout items are saved, and a reader without a balance can take that of the summary', async () => {
   connect('shutterstock');
   const reader = createSalesReader(async (_window, _agency, _state, options) => ({

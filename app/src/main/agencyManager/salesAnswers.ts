@@ -2,12 +2,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { info } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
+import { getAgencyState } from '../agencies/agencyState.ts';
 import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import type {
   Lacking, LackingNote, RawEarningsTransaction, ReadStretch, Sale, StoredSale, Verdict,
 } from '../database/records.ts';
 import { noteLacking } from '../scraper/lacking.ts';
-import { SiteError } from '../scraper/pages/siteError.ts';
+import { SessionError, SiteError } from '../scraper/pages/siteError.ts';
 import { getDays, isOfAnswer, type SalesAnswer } from '../scraper/sales/answers.ts';
 import { findNewPlaces, isUnreadable, judgeAnswer } from '../scraper/sales/judging.ts';
 
@@ -40,6 +41,8 @@ const SLICE_SALES = 1000;
 export async function takeAnswer(update: SalesUpdate, answer: SalesAnswer, lookBack?: Lacking): Promise<void> {
   const { agency, store, today } = update;
   const { read, lists, edges, sales, lacking } = answer;
+  // Somebody has logged in since the run looked whose account it is: it has to look again.
+  if (getAgencyState(agency.id).isAccountKnown === false) throw new SessionError(agency.name, 'sales');
   const notesBefore = store.getNotes();
   const hasSales = showsSales(answer);
   update.hasShownAny ||= !answer.isRefused;

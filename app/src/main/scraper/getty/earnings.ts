@@ -1,7 +1,6 @@
 import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { getMonthNumber, toMonthKey } from '../../../shared/calendar.ts';
-import { getAgencyState } from '../../agencies/agencyState.ts';
 import { systemClock } from '../../common/clock.ts';
 import { getDatabase } from '../../database/assetDatabase.ts';
 import { toRecord } from '../../database/assetDb/helpers.ts';
@@ -38,12 +37,8 @@ export const getEarnings = createEarningsReader(async (
 ) => {
   const result = { availableEarnings: null, availableEarningsCurrency: 'USD', syntheticAssets: connectSyntheticAssets };
   const latest = getDatabase().prepare<[], Omit<StatementName, 'month'> & { royaltyMonth: string }>(SELECT_LATEST).all();
-  const openForm = async () => {
-    const shown = await openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: latest.length === 0, clock });
-    // Somebody has logged in since the run looked whose account it is: it has to look again.
-    if (getAgencyState('getty').isAccountKnown === false) throw new SessionError(accountSite.name, 'royalty export');
-    return shown;
-  };
+  const openForm = () => (
+    openExportPage(scrapeWindow, agency.earningsUrl ?? '/Reports/Export', { mayHaveNone: latest.length === 0, clock }));
   const form = await openForm();
   // The import stays open: the first statement can be out tomorrow, and a page that has lost its lists looks the same.
   if (!form) return { ...result, initialImportComplete: false };
