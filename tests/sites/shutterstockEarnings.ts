@@ -303,12 +303,15 @@ function runEarningsPage(options: PageOptions): void {
     const { items, page: number, pages } = shownItems;
     const showPicture = ({ publicUrl, thumbnailUrl }: ItemRow) => (
       publicUrl ? `<a href="${publicUrl}"><img src="${thumbnailUrl}"></a>` : '');
+    const fading = isGenerous ? Array.from(area.querySelectorAll('tbody tr')) : [];
     area.innerHTML = items.length === 0 ? '<p data-testid="NormalEmptyState">No downloads</p>' : `
       <table data-testid="AssetsTable"><tbody>${items.map(row => `<tr>
         <th scope="row">${showPicture(row)} <a href="#">${row.sourceAssetId}</a>
           <p><span>${row.assetType}</span></p></th>
         <td>${row.dailyProductDownloads}</td><td>${row.dailyProductEarnings}</td>
       </tr>`).join('')}</tbody></table><div data-testid="EarningsDateDialogPagination"></div>`;
+    area.querySelector('tbody')?.prepend(...fading);
+    later(400, () => fading.forEach(row => row.remove()));
     const pager = area.querySelector<HTMLElement>('[data-testid="EarningsDateDialogPagination"]');
     if (pager) showPager(pager, number, pages, next => void loadItems(product, next));
   }

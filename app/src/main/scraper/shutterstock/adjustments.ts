@@ -12,12 +12,11 @@ import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer } from './tables.ts';
+import { createTableReader, getAnswer, PAGE_SETTLED_MS } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
 const ANSWER_TIMEOUT_MS = 15_000;
-/** How long a page of the table has to stay as it is, and the last one: its rows and its pager can be late, or there are none. */
-const PAGE_SETTLED_MS = 400;
+/** How long the last page of the table has to stay as it is: its rows and its pager can be late, or there are none. */
 const LAST_PAGE_SETTLED_MS = 5000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */

@@ -45,7 +45,7 @@ const TABLE = { tab: 'Enhanced (3)', rows: [createItemRow(['1', 2, 0.4]), create
 for (const [situation, changes, settledMs] of [
   ['what its tab announces and the month has', {}, 0],
   ['fewer downloads', { tab: 'Enhanced (4)' }, 1500],
-  ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, 150],
+  ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, 600],
 ] as const) {
   test(`a product's table is complete with ${situation} after ${settledMs} ms`, () => {
     assert.equal(getTableSettledMs({ ...TABLE, ...changes }, 0.6), settledMs);

@@ -3,7 +3,7 @@ import {
   type MonthlyEarningsRow, type ProductType, addUpItems, assetProductTypes, createAssetSaleTransactions, createProductRow,
   parseInteger, parseMoney, syntheticAssetDefinitions, toCents,
 } from './earningsRecords.ts';
-import type { TableRow, TableView } from './tables.ts';
+import { PAGE_SETTLED_MS, type TableRow, type TableView } from './tables.ts';
 
 /** What the tabs and tables of a day tell, held against the month's table and the store. */
 
@@ -47,7 +47,6 @@ export interface ProductSales {
 }
 
 /** How long a table has to stay as it is when it doesn't agree with the month's. */
-const PAGE_SETTLED_MS = 150;
 const OTHER_ROWS_SETTLED_MS = 1500;
 
 /** By so much the sum of a day's items can differ from the month's table, as the site rounds each of them. */

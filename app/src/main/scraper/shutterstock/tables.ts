@@ -40,6 +40,8 @@ interface TableRequest {
 
 export type TableReader = ReturnType<typeof createTableReader>;
 
+/** How long a page has to stay as it is where another one follows: rows of the one before can take some time to fade. */
+export const PAGE_SETTLED_MS = 600;
 const PAGE_TIMEOUT_MS = 15_000;
 const OLD_ROWS_SETTLED_MS = 3000;
 /** A page can have its number, and signs of loading in place of its rows, long before these come. */
