@@ -4,7 +4,7 @@ import { createDashboard, createItem, createPaymentRow, createSale } from './rec
 import { listItems, toDay, toMoneyText } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import {
-  forMembers, type Hosts, leadOn, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
+  draw, forMembers, type Hosts, leadOn, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
@@ -73,7 +73,7 @@ function dashboard(site: Site): SiteAnswer {
   return statePage('Dashboard', { contentMeta: { contentTotal: listItems(site, 'adobe', 'online').length } }, `
     ${more(site, `<a data-t="portfolio-gallery-menu-profile-link" href="${figures.publicProfileUrl}">Public profile</a>`)}
     <a data-t="portfolio-gallery-menu-type-link-" href="/portfolio">${figures.portfolioText}</a>
-    <a data-t="user-dashboard-overview-link-cashout-available" href="/payout">${figures.availableEarnings}</a>
+    <a data-t="user-dashboard-overview-link-cashout-available" href="/payout">${draw(site, figures.availableEarnings, LATE_MS)}</a>
     <select name="timeFrameSelect"><option value="week">This week</option><option value="total">Lifetime</option></select>
     <b data-t="user-dashboard-overview-earnings">${recent}</b> <b data-t="user-dashboard-overview-downloads">${recent}</b>
     <script>

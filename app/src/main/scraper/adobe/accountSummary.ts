@@ -38,10 +38,10 @@ export async function getAccountSummary(
   await scrapeWindow.isWaiting();
   await inPage(scrapeWindow, showLifetime, ELEMENTS.period);
   const look = () => inPage(scrapeWindow, readDashboard, ELEMENTS);
-  // Until the site has answered, the figures of other days can stay.
+  // Until the site has answered, the figures of other days can stay. And the balance can come by itself.
   const lookAtAnswer = createSettledLook(async () => (await scrapeWindow.isWaiting() ? null : look()), shown => (
-    shown.lifetimeDownloads === null || shown.lifetimeEarnings === null ? null : SETTLED_MS), clock);
-  // Nothing else needs the lifetime figures: an account summary can do without them.
+    shown.lifetimeDownloads && shown.lifetimeEarnings && shown.availableEarnings ? SETTLED_MS : null), clock);
+  // Nothing else needs these figures: an account summary can do without them.
   const dashboard = await pollPage(lookAtAnswer, { timeoutMs: STATISTICS_TIMEOUT_MS, clock }) ?? await look();
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { rewrite, rewriteText } from '../../../../../tests/sites/habits/habit.ts';
+import { toMoneyText } from '../../../../../tests/sites/records/values.ts';
 import { redirect } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
@@ -27,8 +28,10 @@ function sellToTeam(): void {
 }
 
 function assertAllStored(): void {
-  const downloads = read('SELECT lifetime_downloads FROM account_summary_snapshots ORDER BY id DESC LIMIT 1');
-  assert.equal(downloads, site.contributor.getAccount('adobe').sales.length.toLocaleString('en-US'));
+  const { sales, balance } = site.contributor.getAccount('adobe');
+  const summary = read(`
+    SELECT lifetime_downloads || ', ' || available_earnings FROM account_summary_snapshots ORDER BY id DESC LIMIT 1`);
+  assert.equal(summary, `${sales.length.toLocaleString('en-US')}, ${toMoneyText(balance, 'US$')}`);
   assertBooked('adobe', site.contributor);
   assertStoredAsRecorded('adobe', site);
 }
