@@ -175,7 +175,10 @@ function getAnswer(
   trouble: Trouble | null, site: Site, answer: () => SiteAnswer | Promise<SiteAnswer>,
 ): SiteAnswer | Promise<SiteAnswer> {
   if (trouble?.kind === 'botCheck') return createBotCheck(site);
-  return trouble?.kind === 'status' ? { ...page('Sorry'), status: trouble.status } : answer();
+  if (trouble?.kind !== 'status') return answer();
+  // The browser tells a page nothing of such an answer until its script has read all of it.
+  const { headers, body } = page('Sorry');
+  return { status: trouble.status, headers: { ...headers, 'cache-control': 'no-store' }, body };
 }
 
 function notFound(path: string): SiteAnswer {

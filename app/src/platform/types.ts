@@ -97,8 +97,11 @@ export interface AppWindow {
   /** The address of the page in the window, after redirects; empty when it could not be loaded. */
   getUrl(): string;
   isLoading(): boolean;
-  /** Whether the page's scripts wait for an answer of its own site. Knows only of requests that have begun since it was first asked. */
-  isWaiting(): Promise<boolean>;
+  /**
+   * How its own site has answered what the page's scripts have asked it since it was loaded, in this order: the HTTP status, 0 where no answer
+   * came, and null while it is awaited. Knows only of requests that have begun since this was first called.
+   */
+  getAnswers(): Promise<(number | null)[]>;
 
   /**
    * Resolves when the page has loaded; rejects with a `LoadError` (the browser's code and the redacted address),

@@ -65,6 +65,7 @@ after(async () => {
 
 function answer(request: IncomingMessage, response: ServerResponse): void {
   if (request.url === '/silent') return;
+  if (request.url === '/refused') return void response.writeHead(500, { 'cache-control': 'no-store' }).end('{}');
   if (request.url === '/broken') {
     response.writeHead(200, { 'content-type': 'text/html', 'content-length': 999 }).write('<title>Site</title>Half a page');
     return void setTimeout(() => response.destroy(), 50);
@@ -195,20 +196,19 @@ test('sites hear that the user reads English, also in a profile that has stored 
   });
 });
 
-test('a window knows when its page waits for an answer of the site', async () => {
+test('a window knows how the site answers its page, also where no script reads the answer', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
     const ask = (url: string) => window.runScript(`void fetch(${JSON.stringify(url)}, { mode: 'no-cors' }).catch(() => {})`);
-    const isWaiting = [await window.isWaiting()];
+    const answers = [await window.getAnswers()];
     await ask(siteUrl.replace('site', 'other') + '/silent');
-    isWaiting.push(await window.isWaiting());
+    answers.push(await window.getAnswers());
     await ask('/silent');
-    isWaiting.push(await window.isWaiting());
+    await window.runScript('fetch("/refused").then(() => {})');
+    answers.push(await window.getAnswers());
     await window.load(siteUrl);
-    isWaiting.push(await window.isWaiting());
-    await window.runScript('fetch("/")');
-    isWaiting.push(await window.isWaiting());
-    assert.deepEqual(isWaiting, [false, false, true, false, false]);
+    answers.push(await window.getAnswers());
+    assert.deepEqual(answers, [[], [], [null, 500], []]);
   });
 });
 

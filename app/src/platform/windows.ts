@@ -33,7 +33,7 @@ interface OpenWindow {
   targetId: string;
   page: DevtoolsSession;
   loading: PageLoading;
-  isWaiting: () => Promise<boolean>;
+  getAnswers: () => Promise<(number | null)[]>;
   port: MessagePort | null;
 }
 
@@ -79,7 +79,7 @@ export function createWindow(options: WindowOptions): AppWindow {
     getBounds: () => ({ ...state.bounds }),
     getUrl: () => current?.loading.getUrl() ?? '',
     isLoading: () => !isDestroyed && (current === null || current.loading.isLoading()),
-    isWaiting: () => command('isWaiting', opened => opened.isWaiting()),
+    getAnswers: () => command('getAnswers', opened => opened.getAnswers()),
 
     load,
     loadFile: path => load(pathToFileURL(path).href),
@@ -181,7 +181,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       behaveUnseen(page, !isVisible),
       target.start(),
     ]);
-    return { targetId: target.id, page, loading, isWaiting: followRequests(page), port };
+    return { targetId: target.id, page, loading, getAnswers: followRequests(page), port };
   }
 
   async function preparePopup(popup: DevtoolsSession): Promise<void> {

@@ -4,7 +4,7 @@ import { createConnectionError, SiteError } from './siteError.ts';
 
 /** The page in an agency's reading window: all that most readers use, so that a test can stand in for it. */
 export type ScrapePage = Pick<
-  AppWindow, 'load' | 'getUrl' | 'isLoading' | 'isWaiting' | 'stopLoading' | 'runScript' | 'fetch' | 'saveArchive'
+  AppWindow, 'load' | 'getUrl' | 'isLoading' | 'getAnswers' | 'stopLoading' | 'runScript' | 'fetch' | 'saveArchive'
 >;
 
 /** The hidden window in which one run reads an agency. A reader may show it when the site asks for the user. */

@@ -12,7 +12,7 @@ import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, PAGE_SETTLED_MS } from './tables.ts';
+import { createTableReader, getAnswer, isWaiting, PAGE_SETTLED_MS } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
 const ANSWER_TIMEOUT_MS = 15_000;
@@ -21,17 +21,18 @@ const LAST_PAGE_SETTLED_MS = 5000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
+  const { length: askedBefore } = await scrapeWindow.getAnswers();
   if (!(await inPage(scrapeWindow, openAdjustmentsTab, PANEL))) {
     warn('[shutterstock] Adjustments tab was not found.');
     return buildAdjustments([], today);
   }
-  const isAnswered = await pollPage(async () => !(await scrapeWindow.isWaiting()), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
+  const isAnswered = await pollPage(async () => !(await isWaiting(scrapeWindow)), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
   const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
     label: 'Adjustments', getSettledMs: view => (view.hasNextPage ? PAGE_SETTLED_MS : LAST_PAGE_SETTLED_MS),
   });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`);
   if (!isShown) {
-    const answer = await inPage(scrapeWindow, getAnswer) ?? (isAnswered ? 'good' : 'error');
+    const answer = await getAnswer(scrapeWindow, askedBefore) ?? (isAnswered ? 'good' : 'error');
     // Without a session, the page can have made way for that for logging in. The months' filters need not stay.
     const isStillThere = await inPage(scrapeWindow, hasElement, `#${PANEL}, ${PAGE_HEADER}`);
     if (answer === 'error' || !isStillThere) throw new Error('Shutterstock adjustments: no answer.');
@@ -59,7 +60,6 @@ function openAdjustmentsTab(page: PageTools, panel: string): boolean {
   const buttons = Array.from(document.querySelectorAll<HTMLElement>('[role="tab"], button'));
   const tab = buttons.find(button => button.getAttribute('aria-controls') === panel)
     ?? buttons.find(button => page.text(button) === 'Adjustments');
-  performance.clearResourceTimings();
   if (tab?.ariaSelected !== 'true') tab?.click();
   return tab !== undefined;
 }

@@ -10,7 +10,7 @@ import {
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableView } from './tables.ts';
+import { createTableReader, getAnswer, isWaiting, type TablePlace, type TableReader, type TableView } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
@@ -59,6 +59,9 @@ const OTHER_TABS_SETTLED_MS = 3000;
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
   let trusted: TableReader | null = createTableReader(scrapeWindow, clock);
+  /** How many answers the page had awaited before the last step. */
+  let askedBefore = 0;
+  const noteAnswers = async (): Promise<void> => { askedBefore = (await scrapeWindow.getAnswers()).length; };
 
   /** The day's sales of items, and the reason why there can be more, or null. Fails when the site shows none. */
   return function scrapeDailyEarnings(day: Day) {
@@ -74,6 +77,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
         await reopenMonth();
         readTable = createTableReader(scrapeWindow, clock);
       }
+      await noteAnswers();
       if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
         throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
       }
@@ -117,13 +121,18 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
     const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
     const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || await isAnswered());
+    await noteAnswers();
     return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast, mayBeGone });
   }
 
   /** The products of which something was sold. */
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
     const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
-    const look = createSettledLook(() => lookInPage(scrapeWindow, readTabBar, getAnswer, DIALOG.tabs!), ({ texts, answer }) => {
+    const readTabs = async () => {
+      const texts = await lookInPage(scrapeWindow, readTabBar, DIALOG.tabs!);
+      return texts && { texts, answer: await getAnswer(scrapeWindow, askedBefore) };
+    };
+    const look = createSettledLook(readTabs, ({ texts, answer }) => {
       if (areTabsOf(row, parseTabs(texts))) return TABS_SETTLED_MS;
       return parseTabs(texts).length > 0 || answer === 'error' ? OTHER_TABS_SETTLED_MS : null;
     }, clock);
@@ -134,7 +143,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
 
   /** Otherwise a table can be empty because its rows are still to come, or never will. */
   async function isAnswered(): Promise<boolean> {
-    return !(await scrapeWindow.isWaiting()) && ['good', null].includes(await inPage(scrapeWindow, getAnswer));
+    return !(await isWaiting(scrapeWindow)) && ['good', null].includes(await getAnswer(scrapeWindow, askedBefore));
   }
 
   /** Never fails: who opens the next day looks whether it has worked. */
@@ -161,14 +170,13 @@ function addUpProducts({ row, isFresh, tabs, isAnew, isLast }: Look, products: r
 }
 
 /** Runs in the page, as the one below. */
-function readTabBar(page: PageTools, getAnswers: typeof getAnswer, tabs: string) {
-  return { texts: page.texts(tabs), answer: getAnswers() };
+function readTabBar(page: PageTools, tabs: string): string[] {
+  return page.texts(tabs);
 }
 
 /** False when there is nothing to click. */
 function clickElement(page: PageTools, selector: string): boolean {
   const element = Array.from(document.querySelectorAll<HTMLElement>(selector)).find(each => page.isShown(each));
-  performance.clearResourceTimings();
   element?.click();
   return element !== undefined;
 }

@@ -105,11 +105,11 @@ const getEarningsInternal = createEarningsReader(async (
     report(0);
     const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(scrapeWindow, month, clock, isRepetition));
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
-    const { rows, lacking } = readMonthlyRows(await openMonth(), month);
+    const { cells, isDoubtful } = await openMonth();
+    const { rows, lacking } = readMonthlyRows(cells, month);
     const asStored: string[] = [];
     const hasOthers = rows.some(({ totalDownloads }) => parseInteger(totalDownloads));
-    // One that is still on its way can look like one without earnings.
-    const doubtful = !only && rows.length === 0 && await scrapeWindow.isWaiting() ? [month] : [];
+    const doubtful = !only && isDoubtful ? [month] : [];
     const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, doubtful, asStored, hasOthers, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {

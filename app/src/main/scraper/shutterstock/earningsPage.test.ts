@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { type PeriodView, getSettledMs, readMonthlyRows } from './earningsPage.ts';
 import { MONTHLY_COLUMNS } from './earningsRecords.ts';
 
-const view: PeriodView = { year: '2018', month: '8', rows: [], hasDays: false, isLoading: false, answer: 'good' };
+const view: PeriodView = { year: '2018', month: '8', rows: [], hasDays: false, isLoading: false };
 const onDays = (...days: string[]) => days.map(day => [day]);
 
 for (const [situation, changes, settledMs] of [

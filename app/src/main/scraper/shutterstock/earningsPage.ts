@@ -11,7 +11,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { findRows, getAnswer } from './tables.ts';
+import { findRows, getAnswer, isWaiting } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -44,7 +44,7 @@ const NO_ROWS_SETTLED_MS = 3000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
   // From now on, the window follows what the page asks for. The latest month is on its way when the page has loaded.
-  await scrapeWindow.isWaiting();
+  await scrapeWindow.getAnswers();
   await openPage(scrapeWindow, site, {
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
@@ -89,42 +89,48 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: numbe
 /**
  * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless the page has days of it, or a
  * request has failed or stays open: then it has to be looked at once more. As that can be another request, which always does so, a good
- * answer to any is enough there, or none at all.
+ * answer to any is enough there, or none at all; but where one has failed or is still open, the month is doubtful.
  */
 export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
-): Promise<string[][]> {
+): Promise<{ cells: string[][]; isDoubtful: boolean }> {
   const [year, number] = month.split('-').map(Number);
   let waitsUntil = Infinity;
   /** Until the site has answered, the page can go on showing the month before. */
   const readMonth = async (): Promise<PeriodView | null> => {
-    const isWaiting = await scrapeWindow.isWaiting() && clock.now() < waitsUntil;
-    const view = await lookInPage(scrapeWindow, extractCurrentMonth, getAnswer, findRows, ELEMENTS, month);
-    return view && { ...view, isLoading: view.isLoading || isWaiting };
+    const isComing = clock.now() < waitsUntil && await isWaiting(scrapeWindow);
+    const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
+    return view && { ...view, isLoading: view.isLoading || isComing };
   };
-  await selectFilterValue(scrapeWindow, 'year', year!, clock);
-  await selectFilterValue(scrapeWindow, 'month', number!, clock);
+  const askedBefore = Math.max(
+    await selectFilterValue(scrapeWindow, 'year', year!, clock), await selectFilterValue(scrapeWindow, 'month', number!, clock));
   if (isRepetition) waitsUntil = clock.now() + LONGEST_ANSWER_MS;
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  const hasFailed = view.answer === 'error' || (view.answer === 'mixed' && !isRepetition);
-  if (view.rows.length === 0 && hasFailed) throw new Error(`Shutterstock earnings of ${month}: no days, and a request has failed.`);
-  if (view.rows.length === 0 && view.hasDays) {
+  if (view.rows.length > 0) return { cells: view.rows, isDoubtful: false };
+  const answer = await getAnswer(scrapeWindow, askedBefore);
+  if (answer === 'error' || (answer === 'mixed' && !isRepetition)) {
+    throw new Error(`Shutterstock earnings of ${month}: no days, and a request has failed.`);
+  }
+  if (view.hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
   }
-  return view.rows;
+  return { cells: [], isDoubtful: answer === 'mixed' || await isWaiting(scrapeWindow) };
 }
 
-async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<void> {
+/** Gives how many answers the page had awaited before it asked for what is chosen now; 0 when that was chosen already. */
+async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<number> {
   const name = ELEMENTS[filter];
-  if (await inPage(scrapeWindow, hasValue, name, String(value))) return;
+  if (await inPage(scrapeWindow, hasValue, name, String(value))) return 0;
   await inPage(scrapeWindow, closeMenus);
   await clock.sleep(50);
   await showMenu(scrapeWindow, name, clock);
   const failure = `Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`;
+  const { length } = await scrapeWindow.getAnswers();
   await waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
+  return length;
 }
 
 /** The filter can be on the page before it listens: when no menu has come after some seconds, it is pressed once more. */
@@ -211,16 +217,13 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
   // A click need not count at once, and each one makes the page ask for the month.
   if (entry && !(Date.now() - Number(entry.dataset.clickedAt) < 2000)) {
     entry.dataset.clickedAt = String(Date.now());
-    performance.clearResourceTimings();
     entry.click();
   }
   return false;
 }
 
 /** What the page shows while a month is being loaded, and after that. */
-function extractCurrentMonth(
-  page: PageTools, getAnswers: typeof getAnswer, find: typeof findRows, elements: typeof ELEMENTS, month: string,
-) {
+function extractCurrentMonth(page: PageTools, find: typeof findRows, elements: typeof ELEMENTS, month: string) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
   // There can be another one that is hidden, such as for small screens.
   const table = Array.from(document.querySelectorAll(elements.table)).find(each => page.isShown(each));
@@ -232,6 +235,5 @@ function extractCurrentMonth(
     hasDays: document.querySelector(`[data-testid^="DateLinkCell-${month}-"]`) !== null,
     // Pages keep their signs of loading, and hide them.
     isLoading: Array.from(document.querySelectorAll(elements.loading)).some(each => each.checkVisibility({ visibilityProperty: true, opacityProperty: true })),
-    answer: getAnswers(),
   };
 }

@@ -128,10 +128,8 @@ function showTable(
       };
     }),
   };
-  if (!isChosen) {
-    performance.clearResourceTimings();
-    tab?.click();
-  } else if (shownNumber < number && next && next.dataset.turn !== turn) {
+  if (!isChosen) tab?.click();
+  else if (shownNumber < number && next && next.dataset.turn !== turn) {
     // A second click on the same button would pass over a page.
     next.dataset.turn = turn;
     next.click();
@@ -144,15 +142,17 @@ export function findRows(table: Element | null | undefined): HTMLTableRowElement
   return Array.from(table?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? []).filter(row => /[1-9]/.test(row.textContent!));
 }
 
-/** How the site has answered the page's requests since the last click; null while it has not. */
+/** How the site has answered what its page has asked; null while it has not. */
 export type Answer = 'good' | 'mixed' | 'error' | null;
 
-/** Runs in the page. After an error, its old content can stay for good. */
-export function getAnswer(): Answer {
-  const answers = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(answer => {
-    return /^(fetch|xmlhttprequest)$/.test(answer.initiatorType) && answer.name.startsWith(location.origin);
-  });
-  const failures = answers.filter(({ responseStatus }) => responseStatus === 0 || responseStatus >= 400);
+/** Leaves out what the page had asked `before`, when it had so many answers. After an error, its old content can stay for good. */
+export async function getAnswer(scrapeWindow: ScrapePage, before: number): Promise<Answer> {
+  const answers = (await scrapeWindow.getAnswers()).slice(before).filter(status => status !== null);
+  const failures = answers.filter(status => status === 0 || status >= 400);
   if (answers.length === 0) return null;
   return failures.length === 0 ? 'good' : failures.length < answers.length ? 'mixed' : 'error';
+}
+
+export async function isWaiting(scrapeWindow: ScrapePage): Promise<boolean> {
+  return (await scrapeWindow.getAnswers()).includes(null);
 }

@@ -3,7 +3,7 @@ import { createConnectionError } from '../pages/siteError.ts';
 import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
-import type { Answer, TableRow, TableView } from './tables.ts';
+import type { TableRow, TableView } from './tables.ts';
 
 /** What a day's dialog lists of a product. */
 type Item = readonly [file: string | null, downloads: number, earnings: number];
@@ -59,16 +59,20 @@ export function createEarningsPage({
   let shownRows: TableRow[] = [];
   /** What was asked for last: it is shown when the time has come. */
   let request = { isRefused: false, isShown: true, shownAt: 0, show: () => {} };
+  /** Of all requests since the page was loaded. */
+  let answers: { shownAt: number; status: number }[] = [];
   const ask = (what: string, show = () => {}): void => {
     asked.push(what);
     request = { isRefused: refuses(what), isShown: false, shownAt: clock.now() + getAnswerMs(what), show };
+    answers.push({ shownAt: request.shownAt, status: request.isRefused ? 500 : 200 });
+    if (otherAnswer) answers.push({ shownAt: 0, status: otherAnswer === 'error' ? 500 : 200 });
   };
-  const getAnswer = (): Answer => {
+  /** True when what was asked for last has been answered. */
+  const showAnswer = (): boolean => {
     const isAnswered = clock.now() >= request.shownAt;
     if (isAnswered && !request.isRefused && !request.isShown) request.show();
     request.isShown ||= isAnswered;
-    const answer = asksNothing || !isAnswered ? null : request.isRefused ? 'error' : 'good';
-    return answer && otherAnswer && answer !== otherAnswer ? 'mixed' : otherAnswer ?? answer;
+    return isAnswered;
   };
   const listProducts = (day: string) => Object.entries(days[day]?.items ?? {}).map(([label, items]) => {
     const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
@@ -89,7 +93,7 @@ export function createEarningsPage({
 
   function showProduct(label: string): TableView & { isWanted: boolean } {
     const { items, tab } = listProducts(openDay).find(each => each.label === label)!;
-    getAnswer();
+    showAnswer();
     const view = { isWanted: openLabel === label, tab, rows: shownRows, hasNextPage: false };
     if (!view.isWanted) ask(`${openDay} ${label}`, () => { shownRows = items.map(createItemRow); });
     openLabel = label;
@@ -99,7 +103,7 @@ export function createEarningsPage({
   const page = createPage(() => {
     if (loadsOnce && asked.length > 0) throw createConnectionError('Shutterstock', loadsOnce);
     asked.push('page');
-    [shownMonth, openDay, openLabel, shownRows] = [null, '', '', []];
+    [shownMonth, openDay, openLabel, shownRows, answers] = [null, '', '', [], []];
     Object.assign(filters, { year: '', month: '' });
     return { document: { querySelector: () => ({ textContent: '' }), getElementById: () => null } };
   }, {
@@ -118,9 +122,9 @@ export function createEarningsPage({
       return true;
     },
     extractCurrentMonth: (): PeriodView => {
-      const answer = getAnswer();
+      showAnswer();
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
-      return { ...filters, rows, hasDays: rows.length > 0, isLoading: false, answer };
+      return { ...filters, rows, hasDays: rows.length > 0, isLoading: false };
     },
     clickElement: script => {
       const [, day] = /DateLinkCell-([\d-]+)/.exec(script) ?? [];
@@ -132,10 +136,7 @@ export function createEarningsPage({
     },
     hasElement: script => script.includes('listbox')
       || (script.includes('EmptyState') ? request.isShown && !request.isRefused : openDay !== ''),
-    readTabBar: () => {
-      const answer = getAnswer();
-      return { answer, texts: answer && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : [] };
-    },
+    readTabBar: () => (showAnswer() && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : []),
     openAdjustmentsTab: () => {
       shownRows = [];
       ask('adjustments', () => {
@@ -145,13 +146,14 @@ export function createEarningsPage({
     },
     showTable: script => {
       if (openDay) return showProduct(/"([^"]+)", 1, "\d+"\);\s*\}\)\(\)$/.exec(script)![1]!);
-      getAnswer();
+      showAnswer();
       return { isWanted: true, tab: null, rows: shownRows, hasNextPage: false };
     },
-    getAnswer,
   });
-  const isWaiting = async (): Promise<boolean> => isPolling || (!asksNothing && clock.now() < request.shownAt);
-  return Object.assign(page, { asked, isWaiting });
+  const getAnswers = async (): Promise<(number | null)[]> => [
+    ...(isPolling ? [null] : []), ...(asksNothing ? [] : answers).map(({ shownAt, status }) => (clock.now() < shownAt ? null : status)),
+  ];
+  return Object.assign(page, { asked, getAnswers });
 }
 
 const NO_ITEM: TableRow['item'] = { sourceAssetId: null, assetType: null, thumbnailUrl: null, publicUrl: null };
