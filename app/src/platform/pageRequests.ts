@@ -6,8 +6,7 @@ export function followRequests(page: DevtoolsSession): () => Promise<(number | n
   let following: Promise<void> | null = null;
 
   page.on('Network.requestWillBeSent', ({ requestId, type, request, documentURL }) => {
-    const isOwn = new URL(request.url).origin === new URL(documentURL).origin;
-    if (isOwn && (type === 'Fetch' || type === 'XHR')) answers.set(requestId, null);
+    if (getSite(request.url) === getSite(documentURL) && (type === 'Fetch' || type === 'XHR')) answers.set(requestId, null);
   });
   // The end of an answer that no script reads is never told.
   page.on('Network.responseReceived', ({ requestId, response }) => { if (answers.has(requestId)) answers.set(requestId, response.status); });
@@ -19,4 +18,9 @@ export function followRequests(page: DevtoolsSession): () => Promise<(number | n
     await (following ??= page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }));
     return [...answers.values()];
   };
+}
+
+/** A site can have hosts of its own for what its pages ask: example.com of https://api.example.com/sales. */
+function getSite(address: string): string {
+  return new URL(address).hostname.split('.').slice(-2).join('.');
 }

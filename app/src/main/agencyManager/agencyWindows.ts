@@ -75,7 +75,10 @@ export function loadSessionPage(window: ScrapeWindow, agency: AgencyConfig, addr
 
 /** The window in which a run reads the agency. The caller closes it. */
 export async function createScrapeWindow(agency: AgencyConfig): Promise<ScrapeWindow> {
-  return guardScripts(await createSessionCheckWindow(agency), agency.id);
+  const window = guardScripts(await createSessionCheckWindow(agency), agency.id);
+  // From now on, it follows what its pages ask for.
+  await window.getAnswers();
+  return window;
 }
 
 /** What was read counts, even when the window cannot be closed. */

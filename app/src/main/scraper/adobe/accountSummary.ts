@@ -3,14 +3,13 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from '../pages/pageLoading.ts';
 import { inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 
 const STATISTICS_TIMEOUT_MS = 20_000;
-const SETTLED_MS = 500;
 
 const ELEMENTS = {
   profile: '[data-t="portfolio-gallery-menu-profile-link"]',
@@ -34,13 +33,11 @@ export async function getAccountSummary(
     failure: 'Adobe account summary did not load in time.',
     clock,
   });
-  // From now on, the window follows what the page asks for.
-  await scrapeWindow.isWaiting();
   await inPage(scrapeWindow, showLifetime, ELEMENTS.period);
   const look = () => inPage(scrapeWindow, readDashboard, ELEMENTS);
   // Until the site has answered, the figures of other days can stay. And the balance can come by itself.
-  const lookAtAnswer = createSettledLook(async () => (await scrapeWindow.isWaiting() ? null : look()), shown => (
-    shown.lifetimeDownloads && shown.lifetimeEarnings && shown.availableEarnings ? SETTLED_MS : null), clock);
+  const lookAtAnswer = createDrawnLook(scrapeWindow, look, clock, shown => (
+    shown.lifetimeDownloads && shown.lifetimeEarnings && shown.availableEarnings ? DRAWN_SETTLED_MS : null));
   // Nothing else needs these figures: an account summary can do without them.
   const dashboard = await pollPage(lookAtAnswer, { timeoutMs: STATISTICS_TIMEOUT_MS, clock }) ?? await look();
   info('[adobe] Account summary updated');

@@ -59,7 +59,7 @@ test('rows count when they have stopped changing; no rows or blank ones after fi
     const clock = createTestClock(0);
     const rows = () => Array(getRowCount(clock.now())).fill(clock.now() < blankMs ? { ...row, amountText: '' } : row);
     const page = createTestPage(() => null, { readTable: () => ({ language: 'en', rows: rows() }) });
-    page.isWaiting = async () => clock.now() < waitingMs;
+    page.getAnswers = async () => [clock.now() < waitingMs ? null : 200];
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
     return [payments.length, Math.floor(clock.now() / 1000)];

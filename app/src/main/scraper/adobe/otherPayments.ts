@@ -4,7 +4,7 @@ import { systemClock } from '../../common/clock.ts';
 import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -15,8 +15,6 @@ import { site } from './page.ts';
 /** The page fills its table after it has loaded: first the rows come, then their texts. */
 const FILLED_SETTLED_MS = 500;
 const BLANK_SETTLED_MS = 5000;
-/** While the page waits for an answer, its rows can still come. But some requests stay open for ever. */
-const WAITING_SETTLED_MS = 20_000;
 const TABLE_TIMEOUT_MS = 30_000;
 
 type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
@@ -25,21 +23,15 @@ type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 export async function loadOtherPaymentsRange(
   scrapeWindow: ScrapePage, { startDate, endDate }: DateRange, clock = systemClock,
 ): Promise<Pick<SalesAnswer, 'sales' | 'lacking'>> {
-  let waitedAt = -Infinity;
-  const look = async () => {
-    if (await scrapeWindow.isWaiting()) waitedAt = clock.now();
-    return lookInPage(scrapeWindow, readTable);
-  };
-  const getSettledMs = ({ rows }: PaymentTable): number => {
-    if (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean))) return FILLED_SETTLED_MS;
-    return clock.now() - waitedAt < BLANK_SETTLED_MS ? WAITING_SETTLED_MS : BLANK_SETTLED_MS;
-  };
-  // From now on, the window follows what the page asks for.
-  await scrapeWindow.isWaiting();
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
-    find: createSettledLook(look, getSettledMs, clock),
+    find: createDrawnLook<PaymentTable>(
+      scrapeWindow,
+      () => lookInPage(scrapeWindow, readTable),
+      clock,
+      ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? FILLED_SETTLED_MS : BLANK_SETTLED_MS),
+    ),
     timeoutMs: TABLE_TIMEOUT_MS,
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,

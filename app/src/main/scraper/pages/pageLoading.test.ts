@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { createSettledLook, pollPage } from './pageLoading.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { createDrawnLook, createSettledLook, pollPage } from './pageLoading.ts';
+import { createTestPage } from './testPage.ts';
 
 test('polling ends with the first find or with the time, and looks once more after a long sleep', async () => {
   let time = 0;
@@ -25,3 +27,15 @@ test('a page has not settled while the computer slept', async () => {
   assert.equal(await pollPage(look, { timeoutMs: 6000, clock }), 'no sales yet');
   assert.deepEqual(pauses, []);
 });
+
+for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as const) {
+  test(`a page that waits ${answeredAfterMs} ms for its answers is read with ${shown}`, async () => {
+    const clock = createTestClock();
+    const answeredAt = clock.now() + answeredAfterMs;
+    const isAnswered = () => clock.now() >= answeredAt;
+    const page = createTestPage(() => ({}), {});
+    page.getAnswers = async () => [200, isAnswered() ? 200 : null];
+    const look = createDrawnLook(page, async () => (isAnswered() ? 'sales' : 'zeros'), clock);
+    assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), shown);
+  });
+}

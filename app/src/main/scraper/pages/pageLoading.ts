@@ -1,4 +1,5 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
+import type { ScrapePage } from './scrapeWindow.ts';
 
 export interface PollOptions {
   timeoutMs: number;
@@ -9,6 +10,10 @@ export interface PollOptions {
 const RARE_LOOKS_MS = 1000;
 /** Two looks at a page are further apart only if the computer slept between them. */
 const LONGEST_PAUSE_MS = 3000;
+/** A page can also wait for something that has nothing to do with what it shows, and for ever. */
+const LONGEST_ANSWER_MS = 15_000;
+/** A page draws what it has got some time after the answer. */
+export const DRAWN_SETTLED_MS = 1000;
 
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
@@ -45,6 +50,27 @@ export function createSettledLook<View>(
     const settledMs = view && getSettledMs(view);
     return settledMs === null ? null : unchangedMs >= settledMs && view;
   };
+}
+
+/**
+ * As `createSettledLook`, for a page that asks the site for what it is to show: until it has the answers, it can have zeros there, an empty
+ * table, or what was there before.
+ */
+export function createDrawnLook<View>(
+  window: ScrapePage, look: () => Promise<View | null>, clock: Pick<Clock, 'now'>,
+  getSettledMs: (view: View) => number | null = () => DRAWN_SETTLED_MS,
+): () => Promise<View | false | null> {
+  let quietAt = 0;
+  return createSettledLook(async () => {
+    const isOpen = await isWaiting(window);
+    if (!isOpen || quietAt === 0) quietAt = clock.now();
+    return isOpen && clock.now() - quietAt < LONGEST_ANSWER_MS ? null : look();
+  }, getSettledMs, clock);
+}
+
+/** Whether the page's scripts wait for an answer of its own site. */
+export async function isWaiting(window: ScrapePage): Promise<boolean> {
+  return (await window.getAnswers()).includes(null);
 }
 
 /**

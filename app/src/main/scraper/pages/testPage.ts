@@ -24,7 +24,7 @@ export function createTestPage(
     },
     getUrl: () => loads.at(-1)?.href ?? '',
     isLoading: () => false,
-    isWaiting: async () => false,
+    getAnswers: async () => [],
     stopLoading: async () => {},
     runScript: async script => {
       const answer = Object.keys(answers).find(name => new RegExp(`\\((async )?function ${name}\\(`).test(script));

@@ -4,12 +4,12 @@ import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS, PAGE_TIMEOUT_MS, site } from './page.ts';
+import { PAGE_TIMEOUT_MS, site } from './page.ts';
 import { openProfile } from './portfolioCounts.ts';
 
 /** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
@@ -33,12 +33,11 @@ interface Dashboard {
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  // From now on, the window follows what its pages ask for. What the session check has loaded there can already wait for an answer.
-  await scrapeWindow.isWaiting();
   // The page of recent sales tells whose account it is.
   const dashboard = await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
+    isOpen: 'maybe',
     find: createDrawnLook(
       scrapeWindow, () => lookInPage(scrapeWindow, readDashboard), clock,
       ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? DRAWN_SETTLED_MS : BALANCES_SETTLED_MS),

@@ -4,11 +4,12 @@ import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
 import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
-import { createDrawnLook, PAGE_TIMEOUT_MS, site } from './page.ts';
+import { PAGE_TIMEOUT_MS, site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { openUploads, UPLOADS_PATH } from './uploadsPage.ts';
 

@@ -6,12 +6,13 @@ import type { Pond5Sale } from '../../database/normalization/agencies/pond5.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, SiteError } from '../pages/siteError.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS, PAGE_TIMEOUT_MS, requireSession, site } from './page.ts';
+import { PAGE_TIMEOUT_MS, requireSession, site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
 

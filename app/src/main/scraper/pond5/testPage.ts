@@ -23,7 +23,7 @@ export function createTestPage(
     address = url.href;
     return { fetch, AbortSignal };
   }, { viewPage: () => ({ address, status: 200, isBotCheck: false, isProven: true }), ...read });
-  return Object.assign(page, { isWaiting: async () => false }) as TestPage & ScrapeWindow;
+  return page as TestPage & ScrapeWindow;
 }
 
 /**

@@ -5,11 +5,12 @@ import { toNumber } from '../../database/normalization/assets/normalizer/general
 import type { RawAssetRecord } from '../../database/records.ts';
 import { type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { followNavigation, openPage } from '../pages/openPage.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { findOwnAddress, repeatAttempt } from '../pages/site.ts';
-import { createDrawnLook, PAGE_TIMEOUT_MS, site } from './page.ts';
+import { PAGE_TIMEOUT_MS, site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
 

@@ -1,6 +1,6 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { pollPage } from '../pages/pageLoading.ts';
+import { isWaiting, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -12,7 +12,7 @@ import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, isWaiting, PAGE_SETTLED_MS } from './tables.ts';
+import { createTableReader, getAnswer, PAGE_SETTLED_MS } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
 const ANSWER_TIMEOUT_MS = 15_000;

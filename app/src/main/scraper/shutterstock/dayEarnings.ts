@@ -1,6 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import type { StoredSales } from '../../database/records.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { createSettledLook, isWaiting, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -10,7 +10,7 @@ import {
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, isWaiting, type TablePlace, type TableReader, type TableView } from './tables.ts';
+import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableView } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 

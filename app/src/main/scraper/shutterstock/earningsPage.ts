@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { createSettledLook, isWaiting, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -11,7 +11,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { findRows, getAnswer, isWaiting } from './tables.ts';
+import { findRows, getAnswer } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -43,8 +43,6 @@ const ROWS_SETTLED_MS = 400;
 const NO_ROWS_SETTLED_MS = 3000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
-  // From now on, the window follows what the page asks for. The latest month is on its way when the page has loaded.
-  await scrapeWindow.getAnswers();
   await openPage(scrapeWindow, site, {
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',

@@ -152,7 +152,3 @@ export async function getAnswer(scrapeWindow: ScrapePage, before: number): Promi
   if (answers.length === 0) return null;
   return failures.length === 0 ? 'good' : failures.length < answers.length ? 'mixed' : 'error';
 }
-
-export async function isWaiting(scrapeWindow: ScrapePage): Promise<boolean> {
-  return (await scrapeWindow.getAnswers()).includes(null);
-}
