@@ -129,7 +129,8 @@ function itemStatistics(site: Site, id: string | null): SiteAnswer {
     Download Excel
     ${showOne(site, ['', `File ${id} | `])[0]}Original filename was: ${item.file.name}
     ${more(site, `${item.file.title}\n${String(createAsset(site, item).description).slice(0, 40)}`)}
-  </pre>`);
+    Sales of this file
+  </pre>`.replaceAll('\n', showOne(site, ['\n', '<br>'])[0]!));
 }
 
 function publicPage(site: Site, title: string): SiteAnswer {

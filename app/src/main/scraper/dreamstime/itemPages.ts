@@ -74,8 +74,11 @@ export function buildRecord(
 
 function readItem(scrapeWindow: ScrapePage, id: string, clock: Clock): Promise<ItemDetails> {
   const request = { step: 'item details', path: `/account/earnings-stats?imageid=${id}`, proof: 'body', clock };
-  return requestDocument(scrapeWindow, site, request, (_page, content, build) => (
-    build(content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean))), buildItemDetails);
+  return requestDocument(scrapeWindow, site, request, (_page, content, build) => {
+    // Where the site saves on blanks, its lines end with their elements only.
+    for (const end of content.querySelectorAll('br, p, div, li, td, h1, h2, h3')) end.after('\n');
+    return build(content.body.textContent!.split('\n').map(line => line.trim()).filter(Boolean));
+  }, buildItemDetails);
 }
 
 /**
