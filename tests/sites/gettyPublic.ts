@@ -1,7 +1,7 @@
 import type { Item } from './contributor.ts';
 import { createGalleryAsset, getPublicPath, listPublicItems } from './records/getty.ts';
 import { createSearchPages } from './search.ts';
-import { more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest, takePage } from './site.ts';
+import { LATE_ANSWERS, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest, takePage } from './site.ts';
 
 /** Items on a page, and when the visitor has chosen the narrower grid, which only generous pages offer. */
 const PAGE_SIZE = 60;
@@ -14,6 +14,7 @@ export function createGettyPublicPages(site: Site): Record<string, Route> {
   const showItem: Route = ({ path }) => itemPage(site, path);
   const searchWords = createSearchPages(site, 'getty')['/search/2/:type']!;
   return {
+    ...LATE_ANSWERS,
     '/': () => page('Stock images'),
     '/portfolio/:name': request => portfolio(site, request),
     // In the visitor's language.
@@ -45,7 +46,7 @@ function portfolio(site: Site, { query, headers }: SiteRequest): SiteAnswer {
   return answer!();
 }
 
-/** The data is that of the page before at first. */
+/** Until the site has answered, the data is that of the page before, or tells of no results. */
 function showResults(site: Site, items: Item[], { totalNumberOfResults, ...facts }: Record<string, unknown>): SiteAnswer {
   const gallery = { ...facts, assets: items.map(item => createGalleryAsset(site, item)) };
   const [search] = showOne(site, [{ gallery: { ...gallery, totalNumberOfResults } }, { gallery, totalNumberOfResults }]);
@@ -55,8 +56,9 @@ function showResults(site: Site, items: Item[], { totalNumberOfResults, ...facts
     <script>
       const data = document.querySelector('[data-component]');
       const shown = data.textContent;
-      data.textContent = shown.replace(/"page":([2-9])/, (_, number) => '"page":' + (number - 1));
-      setTimeout(() => { data.textContent = shown; }, ${600 / site.speed});
+      const before = shown.replace(/"page":([2-9])/, (_, number) => '"page":' + (number - 1));
+      data.textContent = before === shown ? '{"search":{"gallery":{"assets":[]}}}' : before;
+      fetch('/late/${4000 / site.speed}').then(() => { data.textContent = shown; });
     </script>${more(site, createGridButton(site))}`);
 }
 

@@ -108,7 +108,7 @@ export async function getPortfolioPage(
   const assets = await openPage(scrapeWindow, publicSite, {
     step,
     address: address.href,
-    find: async () => findAssets(await lookAtGallery(scrapeWindow), page),
+    find: async () => findAssets(await lookAtGallery(scrapeWindow, clock), page),
     timeoutMs: 2000,
     failure: 'its asset data did not load.',
     attempts: 4,

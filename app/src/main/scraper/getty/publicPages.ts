@@ -1,7 +1,9 @@
 import { getBaseDomain } from '../../agencies/agencyDomains.ts';
+import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, parseRecord } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -11,6 +13,7 @@ import { publicSite } from './sites.ts';
 /** The results of a search that a page shows. */
 export type Gallery = NonNullable<ReturnType<typeof readGallery>>;
 
+const DRAWN_TIMEOUT_MS = 20_000;
 const NO_RESULTS: Gallery = { page: null, lastPage: null, pageSize: null, total: 0, assets: [] };
 
 const PAGE_HEADERS = {
@@ -18,9 +21,13 @@ const PAGE_HEADERS = {
   'Accept-Language': 'en-US,en;q=0.9',
 };
 
-/** The results that the page in the window shows; null while it has none to tell of. */
-export async function lookAtGallery(scrapeWindow: ScrapePage): Promise<Gallery | null> {
-  const { json, isEmptyShown = false } = (await lookInPage(scrapeWindow, viewSearch)) ?? {};
+/**
+ * The results that the page in the window shows; null while it has none to tell of. It can also choose them itself, and show none or others
+ * until the site has answered.
+ */
+export async function lookAtGallery(scrapeWindow: ScrapePage, clock: Clock): Promise<Gallery | null> {
+  const look = createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, viewSearch), clock);
+  const { json, isEmptyShown = false } = (await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock })) ?? {};
   // When the page says that it has found nothing, its data can still be that of the search before.
   return isEmptyShown ? NO_RESULTS : readGallery(parseRecord(json));
 }
