@@ -1,12 +1,15 @@
 import type { DevtoolsSession } from './devtools.ts';
 
-/** Gives a function that tells how the page's own site has answered its scripts. It follows them from its first call on. */
+/**
+ * Gives a function that tells how the page's own site has answered its scripts, also from another of its hosts. It follows them from its first
+ * call on.
+ */
 export function followRequests(page: DevtoolsSession): () => Promise<(number | null)[]> {
   const answers = new Map<string, number | null>();
   let following: Promise<void> | null = null;
 
-  page.on('Network.requestWillBeSent', ({ requestId, type, request, documentURL }) => {
-    if (getSite(request.url) === getSite(documentURL) && (type === 'Fetch' || type === 'XHR')) answers.set(requestId, null);
+  page.on('Network.requestWillBeSent', ({ requestId, type, request }) => {
+    if (request.isSameSite && (type === 'Fetch' || type === 'XHR')) answers.set(requestId, null);
   });
   // The end of an answer that no script reads is never told.
   page.on('Network.responseReceived', ({ requestId, response }) => { if (answers.has(requestId)) answers.set(requestId, response.status); });
@@ -18,9 +21,4 @@ export function followRequests(page: DevtoolsSession): () => Promise<(number | n
     await (following ??= page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }));
     return [...answers.values()];
   };
-}
-
-/** A site can have hosts of its own for what its pages ask: example.com of https://api.example.com/sales. */
-function getSite(address: string): string {
-  return new URL(address).hostname.split('.').slice(-2).join('.');
 }

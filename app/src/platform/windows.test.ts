@@ -203,7 +203,7 @@ test('a window knows how the site answers its page, also where no script reads t
     const answers = [await window.getAnswers()];
     await ask(siteUrl.replace('site', 'other') + '/silent');
     answers.push(await window.getAnswers());
-    await ask('/silent');
+    await ask(siteUrl.replace('site', 'data.site') + '/silent');
     await window.runScript('fetch("/refused").then(() => {})');
     answers.push(await window.getAnswers());
     await window.load(siteUrl);
