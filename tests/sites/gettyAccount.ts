@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import {
   type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth, listPublicItems,
 } from './records/getty.ts';
-import { leadOn, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
+import { LATE_ANSWERS, leadOn, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
 const SESSION_MS = 8 * 60 * 60 * 1000;
 const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
@@ -46,6 +46,7 @@ export function createGettyAccountPages(
       '/': () => leadOn(site, `${contributorPage}sign-in`),
     },
     accountManagement: {
+      ...LATE_ANSWERS,
       '/': () => page('Your account'),
       '/sso': ({ query }) => {
         if (!tickets.delete(query.get('ticket')!)) return redirect(contributorPage);
@@ -64,6 +65,7 @@ export function createGettyAccountPages(
   };
 }
 
+/** The form is there before its values. */
 function profile(site: Site): SiteAnswer {
   const { accountSummary } = createGettyRecords(site);
   const contentTypes = accountSummary.contentTypes as Record<string, string | number | null>[];
@@ -80,9 +82,8 @@ function profile(site: Site): SiteAnswer {
   const hasPortfolio = listPublicItems(site).length > 0 || showOne(site, [true, false])[0];
   return page('Profile', `
     <main class="content"></main>
-    <script>
-      setTimeout(() => {
-        document.querySelector('main').innerHTML = ${JSON.stringify(`
+    <script>{
+      const content = ${JSON.stringify(`
           ${field}
           <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
           <input name="Details.LegalName" value="${PRIVATE_TEXTS.legalName}">
@@ -93,11 +94,13 @@ function profile(site: Site): SiteAnswer {
           ${more(site, `<table class="table table-striped">
             <tbody><tr><td colspan="5">2026</td></tr>${rows.map(createTableRow).join('')}</tbody>
           </table>`)}`)};
-      }, ${700 / site.speed});
-    </script>`);
+      const show = text => { document.querySelector('main').innerHTML = text; };
+      show(content.replace(/(?<=value="|\\/portfolio\\/)[^"]*/g, ''));
+      fetch('/late/${4000 / site.speed}').then(() => show(content));
+    }</script>`);
 }
 
-/** The lists of the form are filled when the page has already loaded. They offer months without a royalty, too. */
+/** The lists of the form offer only this year until the site has answered, and then months without a royalty, too. */
 function exportPage(site: Site): SiteAnswer {
   const [year, month] = getLatestStatementMonth(site).split('-').map(Number) as [number, number];
   const { now, getAccount } = site.contributor;
@@ -112,16 +115,17 @@ function exportPage(site: Site): SiteAnswer {
   return page('Export', `${PASSWORD_DIALOG}
     <form id="royaltiesExportForm" method="post" action="/Reports/Royalties">
       <input type="hidden" name="__RequestVerificationToken" value="${PRIVATE_TEXTS.token}">
-      <select id="reportTypes" name="reportTypes"></select>
-      <select id="statementYear" name="Years"></select> <select id="statementMonth" name="Months"></select>
+      <select id="reportTypes" name="reportTypes"><option>monthly</option></select>
+      <select id="statementYear" name="Years"><option>${new Date(now).getUTCFullYear()}</option></select>
+      <select id="statementMonth" name="Months"><option>12</option></select>
       <select id="contractId" name="contractId"></select> <input id="exportFormat" name="exportFormat" value="pdf">
     </form>
     <script>
-      setTimeout(() => {
+      fetch('/late/${4000 / site.speed}').then(() => {
         for (const [id, values] of Object.entries(${JSON.stringify(lists)})) {
-          document.getElementById(id).append(...values.map(value => new Option(value || 'All', value)));
+          document.getElementById(id).replaceChildren(...values.map(value => new Option(value || 'All', value)));
         }
-      }, ${800 / site.speed});
+      });
     </script>`);
 }
 

@@ -1,12 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-
 import { createStatementPages } from './pond5Statements.ts';
 import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
 import { createSearchPages } from './search.ts';
 import {
-  CHALLENGE, CODE_FORM, draw, drawAnswer, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, type Site, type SiteAnswer,
-  WRONG_DETAILS,
+  CHALLENGE, CODE_FORM, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, type Site,
+  type SiteAnswer, WRONG_DETAILS,
 } from './site.ts';
 
 /** The dialog lies over the site's pages. Its fields are in no form, and its tabs have a "Log In" too. */
@@ -41,7 +39,7 @@ export function createPond5(site: Site): Hosts {
   const members: Record<string, Route> = {
     '/my-recent-sales': () => dashboard(site),
     '/my-statistics': () => statistics(site),
-    '/late/:ms': async ({ params }) => sleep(Number(params.ms), json(null)),
+    ...LATE_ANSWERS,
     '/ajax/user-account/statistics/:period': ({ params }) => json(listFigures(site, params.period!)),
     ...createUploadsPages(site),
     ...createStatementPages(site),

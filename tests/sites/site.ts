@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import { DAY_MS } from '../../app/src/shared/calendar.ts';
 import type { Contributor } from './contributor.ts';
 
@@ -139,6 +141,11 @@ export function draw({ speed }: Site, content: string, ms = 0): string {
     setTimeout(() => template.replaceWith(template.content), ${ms / speed});
   }</script>`;
 }
+
+/** For pages that ask their site for what they are to show. */
+export const LATE_ANSWERS: Record<string, Route> = {
+  '/late/:ms': async ({ params }) => sleep(Number(params.ms), json(null)),
+};
 
 /** As `draw`, but the page asks the site for it, and shows `before` until the answer comes. */
 export function drawAnswer({ speed }: Site, before: string, content: string, ms: number): string {

@@ -2,6 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -17,7 +18,7 @@ export async function getAccountSummary(
   const { contributorId, portfolioName, links, rows } = await openAccountPage(scrapeWindow, {
     step: 'account profile',
     address: '/Account/Profile',
-    find: () => lookInPage(scrapeWindow, readProfile),
+    find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readProfile), clock),
     timeoutMs: PROFILE_TIMEOUT_MS,
     failure: 'Getty authenticated account profile could not be loaded.',
     clock,

@@ -1,6 +1,6 @@
 import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -25,9 +25,9 @@ export type ExportForm = NonNullable<ReturnType<typeof readForm>>;
 export type ExportState = NonNullable<ReturnType<typeof readExportState>>;
 
 const FORM_ID = 'royaltiesExportForm';
-const FORM_TIMEOUT_MS = 20_000;
-/** The page fills its lists when it has already loaded. */
-const LISTS_SETTLED_MS = 1000;
+const FORM_TIMEOUT_MS = 30_000;
+/** The page fills its lists one after the other. A year that comes too late would never be read. */
+const LISTS_SETTLED_MS = 5000;
 const EMPTY_LISTS_SETTLED_MS = 10_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
@@ -49,7 +49,7 @@ export async function openExportPage(
   const form = await openAccountPage(scrapeWindow, {
     step: 'royalty export',
     address,
-    find: createSettledLook(() => lookInPage(scrapeWindow, readForm, FORM_ID), getSettledMs, clock),
+    find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readForm, FORM_ID), clock, getSettledMs),
     timeoutMs: FORM_TIMEOUT_MS,
     failure: 'Getty royalty export configuration could not be read.',
     clock,

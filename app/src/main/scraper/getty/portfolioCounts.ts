@@ -24,8 +24,6 @@ export const PORTFOLIO_PARTS: Record<string, PortfolioFilter> = {
 export async function getPortfolio(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
-  // From now on, the window follows what its pages ask for.
-  await scrapeWindow.isWaiting();
   const load = (filter: PortfolioFilter) => openPage(scrapeWindow, publicSite, {
     step: 'portfolio counts',
     address: createPortfolioAddress(agency.portfolioUrl!, filter, 'mostpopular'),
