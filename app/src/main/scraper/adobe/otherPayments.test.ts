@@ -52,7 +52,7 @@ for (const [amount, currency, language, texts] of [
   });
 }
 
-test('rows count when they have stopped changing; no rows or blank ones after five seconds in which the page waits for no answer', async () => {
+test('rows count when they have stopped changing; no rows or blank ones after some seconds in which the page waits for no answer', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
   /** Gives the number of payments and the seconds that reading them took. */
   const readTable = async (getRowCount: (elapsedMs: number) => number, blankMs = 0, waitingMs = 0): Promise<number[]> => {
@@ -66,8 +66,8 @@ test('rows count when they have stopped changing; no rows or blank ones after fi
   };
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4]);
   assert.deepEqual(await readTable(() => 2, 3000), [2, 3]);
-  assert.deepEqual(await readTable(() => 0), [0, 5]);
-  assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
+  assert.deepEqual(await readTable(() => 0), [0, 6]);
+  assert.deepEqual(await readTable(() => 1, 9000), [0, 6]);
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 12_000 ? 0 : 2), 0, 8000), [2, 13]);
   assert.deepEqual(await readTable(() => 0, 0, Infinity), [0, 20]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);

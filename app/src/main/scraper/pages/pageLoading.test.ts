@@ -39,3 +39,10 @@ for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as
     assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), shown);
   });
 }
+
+test('a page that asks for news every few seconds has settled all the same', async () => {
+  const clock = createTestClock(0);
+  const page = createTestPage(() => ({}), {});
+  page.getAnswers = async () => [200, clock.now() % 3000 < 600 ? null : 200];
+  assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, () => 10_000), { timeoutMs: 30_000, clock }), 'no sales');
+});

@@ -53,19 +53,26 @@ export function createSettledLook<View>(
 }
 
 /**
- * As `createSettledLook`, for a page that asks the site for what it is to show: until it has the answers, it can have zeros there, an empty
- * table, or what was there before.
+ * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
+ * there, an empty table, or what was there before. What it asks for later, such as news every few seconds, has nothing to do with that.
  */
 export function createDrawnLook<View>(
-  window: ScrapePage, look: () => Promise<View | null>, clock: Pick<Clock, 'now'>,
-  getSettledMs: (view: View) => number | null = () => DRAWN_SETTLED_MS,
+  window: ScrapePage, look: () => Promise<View | null>, clock: Pick<Clock, 'now'>, getSettledMs: (view: View) => number | null = () => 0,
 ): () => Promise<View | false | null> {
-  let quietAt = 0;
-  return createSettledLook(async () => {
-    const isOpen = await isWaiting(window);
-    if (!isOpen || quietAt === 0) quietAt = clock.now();
-    return isOpen && clock.now() - quietAt < LONGEST_ANSWER_MS ? null : look();
-  }, getSettledMs, clock);
+  const lookAtDrawn = createSettledLook(look, getSettledMs, clock);
+  let [lookedAt, startedAt, quietAt, isDrawn] = [-Infinity, 0, 0, false];
+  return async () => {
+    const now = clock.now();
+    // After such a pause, it is another page.
+    if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, quietAt, isDrawn] = [now, now, false];
+    if (!isDrawn) {
+      quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
+      isDrawn = now - quietAt >= DRAWN_SETTLED_MS || now - startedAt >= LONGEST_ANSWER_MS;
+    }
+    const view = isDrawn ? await lookAtDrawn() : null;
+    lookedAt = clock.now();
+    return view;
+  };
 }
 
 /** Whether the page's scripts wait for an answer of its own site. */
