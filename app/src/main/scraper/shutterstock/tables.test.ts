@@ -10,11 +10,15 @@ import { createItemRow } from './testEarningsPage.ts';
 async function readTables(
   looks: [file: string, isWanted?: boolean, hasNextPage?: boolean][], rowCount: number, acceptsOldRows = false,
 ): Promise<string[]> {
+  let count = 0;
   const showTable = () => {
+    count += 1;
     const [file, isWanted = true, hasNextPage = false] = looks.length > 1 ? looks.shift()! : looks[0]!;
     return { isWanted, hasNextPage, tab: '', rows: file ? [createItemRow([file, 1, 0.1])] : [] };
   };
-  const readTable = createTableReader(createTestPage(() => ({}), { showTable }), createTestClock());
+  // Each look finds another request that was refused.
+  const page = Object.assign(createTestPage(() => ({}), { showTable }), { getAnswers: async () => Array<number>(count).fill(500) });
+  const readTable = createTableReader(page, createTestClock());
   const getSettledMs = ({ rows }: TableView): number => (rows.length < rowCount ? 1 : 0);
   const read = () => readTable({ table: '', pager: '' }, { label: 'Items', getSettledMs, acceptsOldRows })
     .then(({ rows }) => rows.map(({ item }) => item.sourceAssetId).join(' '), (error: Error) => error.message);
@@ -32,6 +36,11 @@ test('a page that has its number some seconds before its rows is waited for, wha
     const looks = [['1', true, true], ['1', true, true], ...Array(35).fill([file]), ['2'], ['2'], ['3']];
     assert.deepEqual(await readTables(looks, 3), ['1 2', '3']);
   }
+});
+
+test('a further page that the site refuses is not the end of the table', async () => {
+  const [message] = await readTables([['1', true, true], ['1', true, true], ['']], 2);
+  assert.equal(message, 'Items: the site has refused page 2 of the table');
 });
 
 test('a whole table has no further page, whatever the button for it says', async () => {

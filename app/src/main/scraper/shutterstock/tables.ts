@@ -68,6 +68,7 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
     for (let number = 1; ; number += 1) {
       turns += 1;
       const turn = String(turns);
+      const { length: askedBefore } = await scrapeWindow.getAnswers();
       let looks = 0;
       const look = async (): Promise<TableView | null> => {
         const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
@@ -85,6 +86,9 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
       if (isOld(view) && !acceptsOldRows) throw new Error(`${label}: the table still has the rows that were there before`);
+      if (number > 1 && view.rows.length === 0 && await getAnswer(scrapeWindow, askedBefore) === 'error') {
+        throw new Error(`${label}: the site has refused page ${number} of the table`);
+      }
       const isWhole = getNewMs(view) === 0;
       remember(view);
       rows.push(...view.rows);
