@@ -264,13 +264,17 @@ test('who has logged in with another account can start anew, after a question th
 test('a first build shows how far it is and, when it fails, that it is still to do', async () => {
   let finish = (_result: unknown) => {};
   const { page, row, push, sent } = await openAgenciesPage(
-    { scrapeAgency: () => new Promise(resolve => { finish = resolve; }) }, { adobe: CONNECTED });
+    { scrapeAgency: () => new Promise(resolve => { finish = resolve; }), showLoginWindow: () => {} }, { adobe: CONNECTED });
   await row('adobe').getByRole('button', { name: 'Update' }).click();
   const bar = row('adobe').getByRole('progressbar', { name: 'Building database' });
   await row('adobe').getByText('Working…').waitFor();
   assert.match((await bar.getAttribute('class'))!, /is-waiting/);
   const help = page.getByText('which can take hours');
   assert.ok(await help.isVisible());
+
+  await push('onAgencyProgress', { agencyId: 'adobe', progress: { stage: 'login', percent: 0 } });
+  await row('adobe').getByRole('button', { name: 'Finish login...' }).click();
+  assert.deepEqual(sent('showLoginWindow'), [['showLoginWindow', 'adobe']]);
 
   for (const [progress, text] of [
     [{ stage: 'session', current: null, total: null, percent: 0 }, 'Reading account'],

@@ -46,8 +46,8 @@ export function describeProgress(progress?: AgencyProgress): string {
   return current && ['assets', 'earnings'].includes(stage) ? t(`${key}Found`, counts) : t(key);
 }
 
-/** A push only moves the bar that is on screen. */
-export function startProgressListener(): void {
+/** A push only moves the bar that is on screen, unless a new stage begins. */
+export function startProgressListener(onStage: () => void): void {
   if (listening || !window.api.onAgencyProgress) return;
   listening = true;
   window.api.onAgencyProgress(({ agencyId, progress }) => {
@@ -57,7 +57,10 @@ export function startProgressListener(): void {
     }
     const isNextStage = appState.agencyProgress[agencyId]?.stage !== progress.stage;
     appState.agencyProgress[agencyId] = progress;
-    if (isNextStage) void noticeLogin(agencyId);
+    if (isNextStage) {
+      onStage();
+      void noticeLogin(agencyId);
+    }
     const view = findAgencyRow(agencyId)?.querySelector<HTMLElement>('.agency-progress');
     if (view) applyProgress(view, progress);
   });

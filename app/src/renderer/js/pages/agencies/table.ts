@@ -22,7 +22,7 @@ const WORKING_LABELS: Partial<Record<AgencyAction, string>> = { login: 'login.wa
  * one agency's progress never disturbs what the user is doing in another's row.
  */
 export function renderAgencyTable(): void {
-  startProgressListener();
+  startProgressListener(renderAgencyTable);
   const list = getElement('agency-list');
   if (!list) return;
   for (const agency of Object.values(appState.agencies)) {
@@ -107,7 +107,10 @@ function isAnyConnected(): boolean {
 
 function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<AgencyState>): HTMLButtonElement {
   const updating = busyActions.get(agencyId) === 'scrape';
-  const button = createActionButton(t(updating ? 'scraper.scraping' : 'scraper.scrape'), busy || !state.enabled, () => {
+  const isLoggingIn = updating && appState.agencyProgress[agencyId]?.stage === 'login';
+  const label = isLoggingIn ? 'login.waiting' : updating ? 'scraper.scraping' : 'scraper.scrape';
+  const button = createActionButton(t(label), !isLoggingIn && (busy || !state.enabled), () => {
+    if (isLoggingIn) return void window.api.showLoginWindow(agencyId);
     appActions.scrapeAgency(agencyId, { fromAgenciesPage: true }).catch(error => {
       console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
     });
