@@ -100,8 +100,9 @@ export function createSalesStore(
       return { ...common, place, statement, identity: `${place} ${file} ${day}` };
     }
     const time = normalizeExplicitTimestamp(sale.saleDate ?? sale.created);
-    // While the user travels, a payment can come under another name and day. A file that is deleted can lose its id, but not its name.
-    const identity = time && (list === 'payments' ? nameAmount(agencyId, sale) : `${toText(sale.file_name) || file} ${time}`);
+    // While the user travels, a payment can come under another name and day. A file that is deleted can lose its id and its name, but its
+    // sale keeps the receipt. The time tells it from a refund.
+    const identity = time && (list === 'payments' ? nameAmount(agencyId, sale) : `${toText(sale.receipt_id) || file} ${time}`);
     return { ...common, place: day, identity };
   }
 

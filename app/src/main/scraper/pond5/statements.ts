@@ -80,9 +80,10 @@ export function buildSales(rows: readonly StatementRow[], period: string): Pick<
     }
     // Several files can be on one receipt, and money that is taken back. A row that differs only in its amount corrects another.
     let transactionKey = ['pond5', receipt, item, created, (amount ?? 0) < 0 ? 'back' : 'sale'].join('|');
-    // Files that were deleted have no id, but names.
-    const name = row.file_name ?? '';
-    if (item === '' && (sales.get(transactionKey)?.file_name ?? name) !== name) transactionKey += `|${name}`;
+    // Files that were deleted have no id. Their names tell them apart or, without these, what they have earned.
+    const name = row.file_name || payout;
+    const first = sales.get(transactionKey);
+    if (item === '' && first && (first.file_name || first.your_payout) !== name) transactionKey += `|${name}`;
     const own = { transactionKey, transactionId: receipt, sourceAssetId: item || null, saleDate: created };
     // The last day of a year can stand on the next year's statement, too.
     const sale: Pond5Sale = { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) };

@@ -24,8 +24,8 @@ beforeEach(() => {
 /** Updates on each of the days from the sales that the site has then, each by its day. Tells what is stored and was asked for. */
 async function live(
   days: [today: string, sales: string[]][],
-  { getStatementDay = day => day, deletedFrom = '~', isRefused = () => false }: {
-    getStatementDay?(day: string): string; deletedFrom?: string; isRefused?(statement: string, today: string): boolean;
+  { getStatementDay = day => day, files = [3], deletedFrom = '~', isRefused = () => false }: {
+    getStatementDay?(day: string): string; files?: number[]; deletedFrom?: string; isRefused?(statement: string, today: string): boolean;
   } = {},
 ) {
   const agency = getAgency('pond5');
@@ -41,7 +41,7 @@ async function live(
       asked.push(`${year}/${month}`);
       if (isRefused(`${year}/${month}`, today)) return { status: 404, body: '' };
       const rows = sales.filter(day => getStatementDay(day).startsWith(month === '0' ? year! : `${year}-${month}`))
-        .map(day => `${day},${day} 12:00:00,$9.00,${today < deletedFrom ? 3 : ''},sea.mov`);
+        .flatMap(day => files.map(file => `${day},${day} 12:00:00,$${file}.00,${today < deletedFrom ? `${file},sea.mov` : ','}`));
       return { body: ['receipt_id,created,your_payout,item_id,file_name', ...rows].join('\n') };
     });
     await scrapeWindow.load(site.origin);
@@ -80,10 +80,12 @@ test('sales that are stored under other names, as by a former version, count onc
   assert.deepEqual(updates.map(({ stored }) => stored), [all]);
 });
 
-test('the sales of a file count once, also when it is deleted and has no id any more', async () => {
+test('two files that are sold together count once each, also when they are deleted and have neither ids nor names any more', async () => {
   const all = ['2026-01-01', '2026-01-05', '2026-01-16'];
-  const updates = await live([['2026-01-17', all], ['2026-01-18', all]], { deletedFrom: '2026-01-18' });
-  assert.deepEqual(updates.map(({ stored }) => stored), [all, all]);
+  const days = ['2026-01-17', '2026-01-18', '2026-01-19'];
+  const updates = await live(days.map((day): [string, string[]] => [day, all]), { files: [3, 4], deletedFrom: '2026-01-18' });
+  const both = all.flatMap(day => [day, day]);
+  assert.deepEqual(updates.map(({ stored }) => stored), [both, both, both]);
 });
 
 test('the sales of a month that the site has refused for days come as soon as it shows them', async () => {
