@@ -1,6 +1,7 @@
 import { addresses } from '../../addresses.ts';
 import type { Clock } from '../../common/clock.ts';
-import { requestText } from '../pages/requestKit.ts';
+import { openPage } from '../pages/openPage.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { AgencySite } from '../pages/site.ts';
 import { isSessionEnd, SiteError } from '../pages/siteError.ts';
@@ -16,14 +17,27 @@ export const site: AgencySite = {
 
 export const PAGE_TIMEOUT_MS = 30_000;
 
+/** What the page of recent sales has for every member. */
+const MEMBER_PROOF = '.UserHero-profileLink, .UserHero meta[itemprop="url"], .js-accountPageContent .Arrange';
+
 /**
  * Takes the error of a request. The site's home page can also be its answer for what it doesn't have, such as a statement: only who is
- * led there from the recent sales, too, has no session any more.
+ * led there from the recent sales, too, has no session any more. Their scripts can be what leads there, so the window opens them.
  */
 export function requireSession(window: ScrapePage, clock: Clock): (error: unknown) => Promise<never> {
+  let opening: Promise<unknown> | undefined;
   return async error => {
     if (!isSessionEnd(error)) throw error;
-    await requestText(window, site, { step: 'recent sales', path: '/my-recent-sales', clock }, () => {});
+    // Several requests can be answered so at a time.
+    await (opening ??= openPage(window, site, {
+      step: 'recent sales',
+      address: '/my-recent-sales',
+      isOpen: 'maybe',
+      proof: MEMBER_PROOF,
+      find: createDrawnLook(window, async () => true, clock),
+      timeoutMs: PAGE_TIMEOUT_MS,
+      clock,
+    }));
     throw new SiteError('Pond5 has shown its home page in place of what was asked for.');
   };
 }

@@ -96,7 +96,8 @@ test('items get all keywords and whole descriptions, or do without', async () =>
 });
 
 test('keywords that an ended session withholds are no missing keywords', async () => {
-  const page = createTestPage({}, () => ({ body: '<html>', address: '/' }));
+  const viewPage = () => ({ address: `${site.origin}/`, status: 200, isBotCheck: false, isProven: false });
+  const page = createTestPage({ viewPage }, () => ({ body: '<html>', address: '/' }));
   await page.load(`${site.origin}/my-recent-sales`);
   await assert.rejects(enrichAssetsWithRemoteMetadata(page, [{ sourceId: '1' }], createTestClock()), {
     message: 'Pond5 recent sales: the site has ended the session. Please log in again.',
