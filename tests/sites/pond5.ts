@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import { createStatementPages } from './pond5Statements.ts';
 import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
@@ -39,7 +41,8 @@ export function createPond5(site: Site): Hosts {
   const members: Record<string, Route> = {
     '/my-statistics': () => statistics(site),
     ...LATE_ANSWERS,
-    '/ajax/user-account/statistics/:period': ({ params }) => json(listFigures(site, params.period!)),
+    '/ajax/user-account/statistics/:period': ({ params }) => (
+      sleep((params.period === 'all' ? 0 : 8000) / site.speed, json(listFigures(site, params.period!)))),
     ...createUploadsPages(site),
     ...createStatementPages(site),
   };
@@ -89,7 +92,10 @@ function dashboard(site: Site): SiteAnswer {
     </div>`);
 }
 
-/** Shows the last days' figures until another period is chosen, whose figures come a while later, one after another. */
+/**
+ * Shows the last days' figures until another period is chosen, whose figures come a while later, one after another. The page asks for
+ * both: what comes last is shown.
+ */
 function statistics(site: Site): SiteAnswer {
   if (!site.isGenerous) {
     const periods = '<select data-placeholder="Select period"><option value="all">All</option></select>';
@@ -102,14 +108,15 @@ function statistics(site: Site): SiteAnswer {
       <p class="u-textUpperCase">${name}</p><p class="u-text26px"> ${value} </p>
     </section>`).join('')}
     <script>
+      const figures = document.querySelectorAll('.u-text26px');
+      const ask = async period => Object.values(await (await fetch('/ajax/user-account/statistics/' + period)).json());
+      ask('7').then(values => values.forEach((value, index) => { figures[index].textContent = value; }));
       setTimeout(() => {
         document.querySelector('div').innerHTML = '<select data-placeholder="Select period">'
           + '${periods.map(([value, text]) => `<option value="${value}">${text}</option>`).join('')}</select>';
         document.querySelector('div').onchange = async ({ target }) => {
-          const figures = document.querySelectorAll('.u-text26px');
           for (const figure of figures) figure.textContent = '-';
-          const answer = await fetch('/ajax/user-account/statistics/' + target.value);
-          Object.values(await answer.json()).forEach((value, index) => {
+          (await ask(target.value)).forEach((value, index) => {
             setTimeout(() => { figures[index].textContent = value; }, (4 + index) * ${700 / site.speed});
           });
         };

@@ -78,6 +78,9 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
     step: 'statistics',
     address: '/my-statistics',
     proof: `${PERIOD} option[value="all"]`,
+    // The figures of the period that the page begins with could come after those of the chosen one, and take their place.
+    find: createDrawnLook(scrapeWindow, async () => true, clock),
+    timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Pond5 statistics page did not load: its period selector was not found.',
     clock,
   });

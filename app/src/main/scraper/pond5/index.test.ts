@@ -84,9 +84,13 @@ test('the filter of the account is set back after a failure and after a closed w
 
   site.onRequest = () => {};
   await signIn();
+  site.isGenerous = true;
   assertUpdated(await refresh());
+  site.isGenerous = false;
   assert.deepEqual(readYears(), ['2026']);
   assertAllStored();
+  const earnings = read('SELECT lifetime_earnings FROM account_summary_snapshots ORDER BY id DESC LIMIT 1');
+  assert.equal(earnings, createPond5Records(site).accountSummary.lifetimeEarnings);
 });
 
 test('a refund in the next year takes nothing from its sale, and a corrected row counts once', async () => {
