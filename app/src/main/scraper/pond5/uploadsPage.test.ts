@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { buildAssets } from './uploadsPage.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { createUploadsPage } from './testPage.ts';
+import { buildAssets, openUploads } from './uploadsPage.ts';
 
 const ADDRESS = 'https://pond5.example/index.php?page=my_uploads';
 
@@ -42,4 +44,16 @@ test('technical details are read as far as they go', () => {
   assert.deepEqual(read('6000X4000 JPEG'), [6000, 4000, null, null, null]);
   assert.deepEqual(read('Stereo 24bit / 2 sec'), [undefined, undefined, null, 2, null]);
   assert.deepEqual(read('720 x 576 @29.97 FPS, NO  SND'), [720, 576, 29.97, null, false]);
+});
+
+test('a list is empty only when no rows come for long, also when the page waits for ever', async () => {
+  const read = async (answeredAfterMs: number) => {
+    const clock = createTestClock();
+    const start = clock.now();
+    const isAnswered = () => clock.now() - start >= answeredAfterMs;
+    const page = createUploadsPage({ get 30(): [number][][] { return [isAnswered() ? [[7]] : []]; } });
+    page.getAnswers = async () => [isAnswered() ? 200 : null];
+    return (await openUploads(page, '30', clock)).rows.length;
+  };
+  assert.deepEqual([await read(20_000), await read(Infinity)], [1, 0]);
 });

@@ -5,7 +5,7 @@ import { toNumber } from '../../database/normalization/assets/normalizer/general
 import type { RawAssetRecord } from '../../database/records.ts';
 import { type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { followNavigation, openPage } from '../pages/openPage.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS, isWaiting } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
@@ -17,6 +17,9 @@ import { PAGE_TIMEOUT_MS, site } from './page.ts';
 export const UPLOADS_PATH = '/index.php?page=my_uploads';
 
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
+
+/** A list without rows can still be on its way. But what the page waits for can also be something else, and never come. */
+const LATE_ROWS_MS = 10_000;
 
 /** The fields of the filter's form, by their ids. */
 type UploadsFilter = Record<'media_type' | 'max_per_page' | 'status', string>;
@@ -81,8 +84,8 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
         if (!shown?.tables || !isSet(shown.filter)) return null;
         const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
         const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
-        return { rows, next };
-      }, clock),
+        return { rows, next, isLoading: await isWaiting(window) };
+      }, clock, ({ rows, isLoading }) => (rows.length > 0 ? 0 : isLoading ? LATE_ROWS_MS : DRAWN_SETTLED_MS)),
       timeoutMs: PAGE_TIMEOUT_MS,
       failure: 'Pond5 uploads page did not show the list that was asked for.',
     });
