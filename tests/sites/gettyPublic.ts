@@ -102,10 +102,15 @@ function itemPage(site: Site, path: string): SiteAnswer {
   const { landingUrl: _, ...asset } = createGalleryAsset(site, item);
   const keywords = item.file.keywords.map(text => ({ text, type: 'Unknown' }));
   const [number] = showOne(site, [{ assetId: item.id }, { id: item.id }]);
-  return page('Item', createData('AssetDetail', {
+  const data = createData('AssetDetail', {
     asset: { ...asset, id: undefined, ...number, landingUrl: path, keywords, objectName: `${item.id}.jpg` },
     ...(site.isGenerous && { metaTags: { seoAlt: asset.altText } }),
-  }));
+  });
+  // A page can also get its data only when it is in a window.
+  const text = JSON.stringify(encodeURIComponent(data));
+  return page('Item', showOne(site, [data, `<script>
+    fetch('/late/${4000 / site.speed}').then(() => { document.body.innerHTML = decodeURIComponent(${text}); });
+  </script>`])[0]);
 }
 
 function isNumber(phrase: string | null): boolean {

@@ -39,7 +39,7 @@ export async function reconcileMissingSoldAssets(
 
   async function complete(candidate: SoldAssetCandidate): Promise<RawAssetRecord | null> {
     if (candidate.existingAsset && looksLikeFilename(candidate.alternateAssetNumber)) return completeFromStatement(candidate);
-    const page = await findAssetPage(scrapeWindow, candidate);
+    const page = await findAssetPage(scrapeWindow, candidate, clock);
     await clock.sleep(REQUEST_PAUSE_MS);
     if (!page) warn(`[getty] Sold asset ${candidate.sourceAssetId} could not be resolved from iStock.`);
     return page && buildResolvedAsset(page.component, candidate, page.address);

@@ -1,5 +1,7 @@
 import { warn } from '../../../platform/logger.ts';
+import type { Clock } from '../../common/clock.ts';
 import { isStructure, readFirst, toText } from '../../database/assetDb/helpers.ts';
+import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isOutOfReach } from '../pages/siteError.ts';
@@ -9,11 +11,12 @@ import type { AssetDetail, SoldAssetCandidate } from './soldAssetRecord.ts';
 
 /** Finding the public page of an item of which a statement tells little more than the number. */
 
+const PAGE_TIMEOUT_MS = 20_000;
 /** Where the data of a search can have its results. */
 const RESULT_KEYS = ['search.gallery.assets', 'gallery.assets', 'assets'];
 
 /** The item's page, by a short address or by the site's search; null when there is none any more. */
-export async function findAssetPage(scrapeWindow: ScrapePage, candidate: SoldAssetCandidate) {
+export async function findAssetPage(scrapeWindow: ScrapePage, candidate: SoldAssetCandidate, clock: Clock) {
   const { sourceAssetId } = candidate;
   const shortAddress = buildIstockAssetUrl(candidate);
   const guessed = shortAddress && await requestAssetPage(scrapeWindow, shortAddress, sourceAssetId);
@@ -21,7 +24,7 @@ export async function findAssetPage(scrapeWindow: ScrapePage, candidate: SoldAss
   const address = await findCanonicalIstockUrl(scrapeWindow, candidate);
   if (!address) return null;
   return (await requestAssetPage(scrapeWindow, address, sourceAssetId))
-    ?? loadAssetPage(scrapeWindow, address, sourceAssetId);
+    ?? loadAssetPage(scrapeWindow, address, sourceAssetId, clock);
 }
 
 /** A short address, from which the site leads to the item's page when the second number is the right one. */
@@ -65,11 +68,15 @@ async function requestAssetPage(scrapeWindow: ScrapePage, url: string, id: strin
 }
 
 /** For a page that fills itself only in a window. */
-async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string) {
+async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string, clock: Clock) {
   return attempt(id, async () => {
     await scrapeWindow.load(url);
-    const component = findDetail(await lookInPage(scrapeWindow, () => document.documentElement.outerHTML) ?? '', id);
-    return component && { component, address: scrapeWindow.getUrl() };
+    const look = createDrawnLook(scrapeWindow, async () => {
+      const html = await lookInPage(scrapeWindow, () => document.documentElement.outerHTML);
+      return { component: findDetail(html ?? '', id), address: scrapeWindow.getUrl() };
+    }, clock);
+    const { component = null, address = '' } = await pollPage(look, { timeoutMs: PAGE_TIMEOUT_MS, clock }) ?? {};
+    return component && { component, address };
   });
 }
 

@@ -54,7 +54,7 @@ function createWindow(pages: Record<string, string>) {
     return { status: pages[path] ? 200 : 404, url, headers: {}, body: Buffer.from(pages[path] ?? '') };
   };
   const load = async (url: string) => { await fetch(url); };
-  const window: Partial<ScrapePage> = { fetch, load, runScript: async () => '' as never, getUrl: () => '' };
+  const window: Partial<ScrapePage> = { fetch, load, runScript: async () => '' as never, getUrl: () => '', getAnswers: async () => [] };
   return { window: window as ScrapePage, requests };
 }
 
