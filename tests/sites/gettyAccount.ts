@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import {
   type Channel, CONTRACTS, PRIVATE_TEXTS, createGettyRecords, createStatement, getLatestStatementMonth, listPublicItems,
 } from './records/getty.ts';
-import { LATE_ANSWERS, leadOn, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
+import { json, LATE_ANSWERS, leadOn, more, page, redirect, type Route, showOne, type Site, type SiteAnswer, type SiteRequest } from './site.ts';
 
 const SESSION_MS = 8 * 60 * 60 * 1000;
 const CHANNELS: Record<string, Channel> = { tsv: 'standard', ctsv: 'connect' };
@@ -30,10 +30,15 @@ export function createGettyAccountPages(
     return isSignedIn && (sessionEnds.get(session ?? '') ?? 0) > site.contributor.now;
   }
 
-  /** Visitors without a session go back to where they can get one, or to a page that sends them there. */
+  /** Visitors without a session go back to where they can get one, to a page that sends them there, or so does the page itself. */
   const forHandedOver = (route: Route): Route => request => {
-    const [address] = showOne(site, [`${site.getOrigin('identity')}/`, contributorPage]);
-    return hasSession(request) ? route(request) : redirect(address!);
+    if (hasSession(request)) return route(request);
+    const leave = `fetch('/late/${4000 / site.speed}').then(() => location.assign('${contributorPage}'))`;
+    const [answer] = showOne(site, [
+      redirect(`${site.getOrigin('identity')}/`), redirect(contributorPage),
+      request.method === 'POST' ? { ...json({ error: 'Unauthorized' }), status: 401 } : page('Your account', `<script>${leave}</script>`),
+    ]);
+    return answer!;
   };
 
   return {
@@ -49,6 +54,9 @@ export function createGettyAccountPages(
       ...LATE_ANSWERS,
       '/': () => page('Your account'),
       '/sso': ({ query }) => {
+        // Only who stays until the page leads on gets a session.
+        const [isSlow] = showOne(site, [false, !query.has('go')]);
+        if (isSlow) return page('One moment', `<script>fetch('/late/${4000 / site.speed}').then(() => location.replace(location + '&go'))</script>`);
         if (!tickets.delete(query.get('ticket')!)) return redirect(contributorPage);
         const session = randomUUID();
         sessionEnds.set(session, site.contributor.now + SESSION_MS);

@@ -1,7 +1,7 @@
 import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
 import { getPageStatus, openPage, type PageRequest } from '../pages/openPage.ts';
-import { pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -15,7 +15,7 @@ const LINK_TIMEOUT_MS = 20_000;
 const ARRIVAL_TIMEOUT_MS = 90_000;
 const LOOK_INTERVAL_MS = 200;
 /** On the way to a page there are several others, each of which can fail. */
-const MOST_ATTEMPTS = 6;
+const MOST_ATTEMPTS = 8;
 
 /**
  * Opens a page of the Account Management site. Its session is shorter than that of the contributor site and comes from
@@ -28,7 +28,7 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: PageRe
     // Another page can stand at the first address, such as the site's news: then only the second shows that there is no session.
     for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
       await scrapeWindow.load(page);
-      requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
+      await waitForScripts(scrapeWindow, step, clock);
       if (!isPageOf(accountSite, scrapeWindow)) await handOver(scrapeWindow, step, clock);
     }
     return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
@@ -52,6 +52,14 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
     return isThere;
   }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
   if (!hasArrived) throw new SiteError('The contributor site did not lead to Account Management.');
+  await waitForScripts(scrapeWindow, step, clock);
+}
+
+/** It can be the page itself that asks for a session, and leads back when there is none. Whoever leaves it before gets none. */
+async function waitForScripts(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
+  const look = createDrawnLook(scrapeWindow, async () => !scrapeWindow.isLoading() || null, clock);
+  await pollPage(look, { timeoutMs: LINK_TIMEOUT_MS, clock });
+  requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
 }
 
 export function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): boolean {

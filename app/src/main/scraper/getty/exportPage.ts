@@ -104,7 +104,7 @@ export function readAnswer(
   { status, address, text, hasPasswordField }: Omit<Awaited<ReturnType<typeof sendForm>>, 'failure'>, step: string,
 ): string {
   if (status === 404) return '';
-  const isSignIn = /login|sign-?in/i.test(new URL(address).pathname)
+  const isSignIn = status === 401 || /login|sign-?in/i.test(new URL(address).pathname)
     || (!hasPasswordField && /<input[^<>]+type=["']?password/i.test(text));
   if (isSignIn) throw new SessionError(accountSite.name, step);
   requireSitePage(accountSite, step, new URL(accountSite.origin), { status, address, isBotCheck: false });
