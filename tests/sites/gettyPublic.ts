@@ -75,7 +75,7 @@ function createGridButton(site: Site): string {
   return `<script>
     setTimeout(() => {
       document.body.insertAdjacentHTML('beforeend', '<button data-cy="grid-toggle-fixed">Grid</button>');
-      const button = document.querySelector('button');
+      const button = document.querySelector('[data-cy]');
       button.ariaChecked = String(document.cookie.includes('grid=fixed'));
       button.onclick = () => {
         document.cookie = 'grid=fixed; path=/';
