@@ -23,11 +23,12 @@ export async function enrichAssetsWithRemoteMetadata(
 ): Promise<RawAssetRecord[]> {
   if (assets.length === 0) return assets;
   const prefix = await inPage(window, () => (typeof P5 === 'undefined' ? '' : P5._lpp ?? ''));
+  const explain = requireSession(window, clock);
   const ask = (what: string, { sourceId }: RawAssetRecord): Promise<Answer | undefined> => {
     const path = `${prefix}/index.php?page=my_uploads_ajax&what=${what}&itemid=${encodeURIComponent(String(sourceId))}`;
     const headers = { Accept: 'application/json' };
     const request = { step: 'keywords', path, headers, retryDelayMs: 300, repeatsAlways: true, log: debug, clock };
-    const read = () => requestText(window, site, request, readAnswer).catch(requireSession(window, clock));
+    const read = () => requestText(window, site, request, readAnswer).catch(explain);
     return details.read(what, String(sourceId), read);
   };
   const waiting = assets.values();

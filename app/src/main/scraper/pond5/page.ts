@@ -37,7 +37,7 @@ export function requireSession(window: ScrapePage, clock: Clock): (error: unknow
       find: createDrawnLook(window, async () => true, clock),
       timeoutMs: PAGE_TIMEOUT_MS,
       clock,
-    }));
+    }).finally(() => { opening = undefined; }));
     throw new SiteError('Pond5 has shown its home page in place of what was asked for.');
   };
 }
