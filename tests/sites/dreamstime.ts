@@ -90,7 +90,7 @@ function account(site: Site): SiteAnswer {
 /** How many files of a kind are online: a page that says nothing has none. */
 function onlineCount(site: Site, type: string): SiteAnswer {
   const { length } = listOnline(site).filter(({ file }) => type === 'all' || type === file.kind);
-  const counter = length > 0 ? createCounter(1, length) : '';
+  const counter = length > 0 ? createCounter(1, length) + createPager(site, 1, Math.ceil(length / ITEMS_PER_PAGE)) : '';
   return page('Online files', `<main class="account-content">${counter}</main>`);
 }
 
@@ -119,7 +119,7 @@ function onlineFile(site: Site, item: Item): string {
 
 function createCounter(page: number, total: number): string {
   const [first, last] = [(page - 1) * ITEMS_PER_PAGE + 1, page * ITEMS_PER_PAGE].map(number => Math.min(number, total));
-  return `<div class="account-pagination__counter">Showing ${first} - ${last} of ${total.toLocaleString('en-US')} files</div>`;
+  return `<div class="account-pagination__counter">Showing ${first} - ${last} of ${total.toLocaleString('en-US')}</div>`;
 }
 
 function itemStatistics(site: Site, id: string | null): SiteAnswer {

@@ -33,6 +33,8 @@ export const NO_ITEMS = /no images found|no (refused )?files/i;
 
 /** Runs in the page. All that a list says beside its rows: titles and searches can read like its counters. */
 export function readPageCounters(page: PageTools, content: Document): string {
+  // In a page that is only requested nothing is laid out: "of 7" and "1 of 1 page" beside each other would be 71 files.
+  if (content !== document) for (const element of content.body.querySelectorAll('*')) element.after(' ');
   const rows = Array.from(content.querySelectorAll('.account-list__item'), row => page.shownText(row)!);
   return rows.reduce((text, row) => text.replace(row, ' '), page.shownText(content.body)!);
 }
