@@ -4,8 +4,8 @@ import {
 } from './records/dreamstime.ts';
 import { MONTHS, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, draw, forMembers, type Hosts, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer,
-  takePage,
+  CHALLENGE, drawAnswer, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
+  type SiteAnswer, takePage,
 } from './site.ts';
 
 /**
@@ -61,6 +61,7 @@ export function createDreamstime(site: Site): Hosts {
       'POST /login.php': ({ form, query }) => {
         return site.signIn(form.get('uname'), form.get('pass'), FORM, query.get('jump_to') ?? '/');
       },
+      ...LATE_ANSWERS,
       '/pages/auth/login/login.js': () => ({ headers: { 'content-type': 'text/javascript' }, body: SCRIPT }),
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers('/login.php', route)])),
       '/:title': ({ params }) => publicPage(site, params.title!),
@@ -68,7 +69,7 @@ export function createDreamstime(site: Site): Hosts {
   };
 }
 
-/** The figures come a moment after the page, and zeros can hold their places. */
+/** Zeros hold the places of the figures until the page has got them. */
 function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
@@ -80,18 +81,19 @@ function account(site: Site): SiteAnswer {
     ['Current earnings', toMoneyText(Number(availableEarnings))],
   ].map(([label, value]) => `<li>${label}<br>${value}</li>`);
   const links = ['Pending files', 'Current earnings'].map(label => `<li><a href="/account">${label}</a></li>`);
-  const [zeros] = showOne(site, ['<li>Online files<br>0</li><li>Current earnings<br>$0.00</li>', '']);
+  const zeros = list.map(entry => entry.replace(/[\d,.]+(?=<\/li>)/, '0'));
   const owner = `<script>var memberid = ${accountSummary.contributorId};</script>`;
   return page('My account', `
     ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
-    <ul class="dashboard-stats">${zeros}${draw(site, [owner, ...list, more(site, links.join(''))].join(''), 500)}</ul>`);
+    <ul class="dashboard-stats">${drawAnswer(site, zeros.join(''), [owner, ...list, more(site, links.join(''))].join(''), 2500)}</ul>`);
 }
 
-/** How many files of a kind are online: a page that says nothing has none. */
+/** How many files of a kind are online: a page that says nothing has none. That of all kinds counts them when it has loaded. */
 function onlineCount(site: Site, type: string): SiteAnswer {
   const { length } = listOnline(site).filter(({ file }) => type === 'all' || type === file.kind);
   const counter = length > 0 ? createCounter(1, length) + createPager(site, 1, Math.ceil(length / ITEMS_PER_PAGE)) : '';
-  return page('Online files', `<main class="account-content">${counter}</main>`);
+  const content = type === 'all' && counter ? drawAnswer(site, createCounter(1, 0), counter, 1500) : counter;
+  return page('Online files', `<main class="account-content">${content}</main>`);
 }
 
 /** In the order of the files' numbers, whenever they came online. That it is the list, its frame says, or its counter. */
@@ -188,7 +190,7 @@ function salesList(site: Site, wanted: number): SiteAnswer {
   });
 }
 
-/** The cards of a list come a moment after its page. Each has its number in one of three places. */
+/** Until the cards of a list come, its page shows one that has left it. Each has its number in one of three places. */
 function statusList(site: Site, path: string): SiteAnswer {
   const { stages, isEmpty } = LISTS[path]!;
   const items = stages.flatMap(stage => listItems(site, 'dreamstime', stage)).filter(item => isShown(site, item));
@@ -206,7 +208,8 @@ function statusList(site: Site, path: string): SiteAnswer {
   });
   const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
   const template = more(site, '<div class="upload-item" id="template" hidden></div>');
-  return page('Files', `<section>${template}${draw(site, cards.join('') || notice!, 1500)}</section>`);
+  const before = '<div class="upload-item" id="1"></div>';
+  return page('Files', `<section>${template}${drawAnswer(site, before, cards.join('') || notice!, 1500)}</section>`);
 }
 
 /** That a list has pages can be seen always, and how many only sometimes. */

@@ -2,7 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
@@ -19,12 +19,6 @@ interface Dashboard {
 }
 
 const FIGURES = ['ONLINE FILES', 'PENDING FILES', 'REFUSED FILES', 'UNFINISHED FILES', 'CURRENT EARNINGS'];
-/**
- * How long they have to stay as they are: they can come one by one, and count up to where they end. Zeros can hold their places until
- * then, or be all that there is.
- */
-const SETTLED_MS = { filled: 1000, lacking: 10_000 };
-const FIGURES_TIMEOUT_MS = 25_000;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, _agency?: AgencyConfig, clock = systemClock,
@@ -34,8 +28,9 @@ export async function getAccountSummary(
     address: '/account',
     isOpen: 'maybe',
     proof: '.dashboard-stats li',
-    find: createSettledLook(() => lookInPage(scrapeWindow, readDashboard, FIGURES), getSettledMs, clock),
-    timeoutMs: FIGURES_TIMEOUT_MS,
+    // The figures can come one by one, and count up to where they end.
+    find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readDashboard, FIGURES), clock, dashboard => (
+      readBalance(dashboard) === null ? Infinity : DRAWN_SETTLED_MS)),
     failure: 'Dreamstime account summary: balance not found',
     clock,
   });
@@ -58,14 +53,6 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
     unfinishedFiles: readFiles('UNFINISHED'),
     scrapedAt,
   };
-}
-
-function getSettledMs(dashboard: Dashboard): number {
-  const { memberId, entries } = dashboard;
-  if (readBalance(dashboard) === null) return Infinity;
-  const isCertain = [entries['ONLINE FILES'], entries['CURRENT EARNINGS']].every(figure => /[1-9]/.test(figure ?? ''));
-  const isFilled = isCertain && memberId !== '' && FIGURES.every(heading => heading in entries);
-  return isFilled ? SETTLED_MS.filled : SETTLED_MS.lacking;
 }
 
 /** What the account holds, in US dollars. */

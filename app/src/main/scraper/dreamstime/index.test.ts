@@ -140,17 +140,18 @@ test('files that fit on one page need no counter, and none no list, as the accou
   const { getAgency } = await import('../../agencies/agencies.ts');
   const { findOnlineItems, getAssetDetails, getPortfolio } = await import('./portfolio.ts');
   const account = site.contributor.getAccount('dreamstime');
+  const clock = createClock(site.contributor);
   const [{ items }, routes] = [account, site.hosts.main!];
   const showFiles = routes['/account/online-files']!;
-  routes['/account/online-files'] = rewriteText(/Showing/, '')(showFiles);
-  const count = () => getPortfolio(window, getAgency('dreamstime'), createTestClock());
+  routes['/account/online-files'] = rewriteText(/Showing/g, '')(showFiles);
+  const count = () => getPortfolio(window, getAgency('dreamstime'), clock);
   await assert.rejects(count, /online total not found/);
   for (const length of [10, 9, 0]) {
     account.items = items.filter(item => getStage(item, site.contributor.now) === 'online').slice(0, length);
     assert.equal((await count()).total, length);
   }
-  assert.deepEqual(await getAssetDetails(window, getAgency('dreamstime'), {}, { clock: createTestClock() }), []);
-  assert.deepEqual(await findOnlineItems(window, ['7'], createTestClock()), []);
+  assert.deepEqual(await getAssetDetails(window, getAgency('dreamstime'), {}, { clock }), []);
+  assert.deepEqual(await findOnlineItems(window, ['7'], clock), []);
   account.items = items;
   routes['/account/online-files'] = showFiles;
   await window.close();

@@ -4,7 +4,7 @@ import type { DetailsReading } from '../items/details.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, compareCount, syncStatusLists,
 } from '../items/statusSync.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
+import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
@@ -19,7 +19,6 @@ import {
 const CARDS = '.upload-item, .account-list__item';
 /** A list can say that it is empty while its items are still on their way, and they can come one by one. */
 const SETTLED_MS = { empty: 10_000, filling: 1000 };
-const LIST_TIMEOUT_MS = 25_000;
 
 interface ListView {
   cards: ListCard[];
@@ -42,8 +41,7 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,
       address: path,
-      find: createSettledLook(() => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS), getSettledMs, clock),
-      timeoutMs: LIST_TIMEOUT_MS,
+      find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS), clock, getSettledMs),
       clock,
     });
     const items = cards.filter(({ id }) => id);

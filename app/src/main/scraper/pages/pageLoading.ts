@@ -69,7 +69,7 @@ export function createDrawnLook<View>(
       quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
       isDrawn = now - quietAt >= DRAWN_SETTLED_MS || now - startedAt >= LONGEST_ANSWER_MS;
     }
-    const view = isDrawn ? await lookAtDrawn() : null;
+    const view = isDrawn && await lookAtDrawn();
     lookedAt = clock.now();
     return view;
   };
