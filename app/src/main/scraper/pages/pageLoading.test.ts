@@ -40,6 +40,14 @@ for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as
   });
 }
 
+test('a page that begins to ask late is read with what it gets', async () => {
+  const clock = createTestClock(0);
+  const page = createTestPage(() => ({}), {});
+  page.getAnswers = async () => (clock.now() < 2500 ? [] : [clock.now() < 6000 ? null : 200]);
+  const look = createDrawnLook(page, async () => (clock.now() < 6500 ? 'yesterday' : 'today'), clock, () => 2000);
+  assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), 'today');
+});
+
 test('a page that asks for news every few seconds has settled all the same', async () => {
   const clock = createTestClock(0);
   const page = createTestPage(() => ({}), {});

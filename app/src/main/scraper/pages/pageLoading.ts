@@ -65,13 +65,13 @@ export function createDrawnLook<View>(
     const now = clock.now();
     // After such a pause, it is another page.
     if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, quietAt, isDrawn] = [now, now, false];
-    if (!isDrawn) {
-      quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
-      isDrawn = now - quietAt >= DRAWN_SETTLED_MS || now - startedAt >= LONGEST_ANSWER_MS;
-    }
+    quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
+    const isQuiet = now - quietAt >= DRAWN_SETTLED_MS || now - startedAt >= LONGEST_ANSWER_MS;
+    isDrawn ||= isQuiet;
     const view = isDrawn && await lookAtDrawn();
     lookedAt = clock.now();
-    return view;
+    // The script that asks can have come late itself.
+    return isQuiet && view;
   };
 }
 
