@@ -36,7 +36,8 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
   async function readList({ key, path }: StatusList): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
       if (cards.some(({ id }) => id)) return SETTLED_MS.filling;
-      return isEmpty || cards.length > 0 ? SETTLED_MS.empty : null;
+      // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
+      return isEmpty || cards.length === 1 ? SETTLED_MS.empty : null;
     };
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,
@@ -44,10 +45,7 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
       find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS), clock, getSettledMs),
       clock,
     });
-    const items = cards.filter(({ id }) => id);
-    // A single one can be a file that the site is still taking in.
-    if (items.length === 0 && cards.length > 1) throw new Error(`Dreamstime ${key} list: items without id`);
-    return items;
+    return cards.filter(({ id }) => id);
   }
 
   return { readList, findOnlineItems: ids => findOnlineItems(scrapeWindow, ids, clock, details) };
