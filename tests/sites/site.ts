@@ -151,7 +151,8 @@ export const LATE_ANSWERS: Record<string, Route> = {
 export function drawAnswer({ speed }: Site, before: string, content: string, ms: number): string {
   return `<div>${before}</div><template>${content}</template><script>{
     const { previousElementSibling: template } = document.currentScript;
-    fetch('/late/${ms / speed}?' + Math.random()).then(() => template.previousElementSibling.replaceWith(template.content));
+    fetch('/late/${ms / speed}?' + Math.random())
+      .then(({ ok }) => { if (ok) template.previousElementSibling.replaceWith(template.content); });
   }</script>`;
 }
 

@@ -6,7 +6,8 @@ import { createDrawnLook, DRAWN_SETTLED_MS } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { loadPage } from './page.ts';
+import { requireNoTrouble } from '../pages/site.ts';
+import { loadPage, site } from './page.ts';
 
 /** The site's own script knows who is signed in. */
 declare const memberid: unknown;
@@ -19,6 +20,8 @@ interface Dashboard {
 }
 
 const FIGURES = ['ONLINE FILES', 'PENDING FILES', 'REFUSED FILES', 'UNFINISHED FILES', 'CURRENT EARNINGS'];
+/** Where nothing but zeros is there, the script that asks for the figures can still be on its way. */
+const EMPTY_SETTLED_MS = 10_000;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, _agency?: AgencyConfig, clock = systemClock,
@@ -28,9 +31,7 @@ export async function getAccountSummary(
     address: '/account',
     isOpen: 'maybe',
     proof: '.dashboard-stats li',
-    // The figures can come one by one, and count up to where they end.
-    find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readDashboard, FIGURES), clock, dashboard => (
-      readBalance(dashboard) === null ? Infinity : DRAWN_SETTLED_MS)),
+    find: createDrawnLook(scrapeWindow, () => lookAtDashboard(scrapeWindow), clock, getSettledMs),
     failure: 'Dreamstime account summary: balance not found',
     clock,
   });
@@ -53,6 +54,25 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
     unfinishedFiles: readFiles('UNFINISHED'),
     scrapedAt,
   };
+}
+
+async function lookAtDashboard(scrapeWindow: ScrapeWindow): Promise<Dashboard | null> {
+  const dashboard = await lookInPage(scrapeWindow, readDashboard, FIGURES);
+  if (dashboard && isEmpty(dashboard)) {
+    // When the site was out of order as the page asked for the figures, the zeros stay.
+    for (const status of await scrapeWindow.getAnswers()) requireNoTrouble(site, 'account summary', status ?? 0);
+  }
+  return dashboard;
+}
+
+/** The figures can come one by one, and count up to where they end. */
+function getSettledMs(dashboard: Dashboard): number {
+  if (readBalance(dashboard) === null) return Infinity;
+  return isEmpty(dashboard) || !dashboard.memberId ? EMPTY_SETTLED_MS : DRAWN_SETTLED_MS;
+}
+
+function isEmpty({ entries }: Dashboard): boolean {
+  return !/[1-9]/.test(Object.values(entries).join());
 }
 
 /** What the account holds, in US dollars. */

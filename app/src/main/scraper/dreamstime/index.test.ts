@@ -181,6 +181,16 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   assert.deepEqual(countLacking(), [0, 0]);
 });
 
+test('zeros that stay as the site refuses the figures are no balance', async () => {
+  passDays(1);
+  const before = read('SELECT COUNT(*) FROM account_summary_snapshots');
+  site.trouble = ({ path }) => (path.startsWith('/late/') ? { kind: 'status', status: 503 } : null);
+  const { success, message } = await refresh();
+  assert.deepEqual([success, read('SELECT COUNT(*) FROM account_summary_snapshots')], [false, before]);
+  assert.match(message!, /has a problem at the moment \(error 503\)/);
+  site.trouble = null;
+});
+
 test('sales that were stored with their markup, and refunds as earned, become right', async () => {
   const db = getDatabase();
   db.exec(`
