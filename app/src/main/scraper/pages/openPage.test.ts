@@ -11,6 +11,7 @@ const { site: standIn, openWindow } = await startRefreshes('dreamstime');
 const { followNavigation, openPage } = await import('./openPage.ts');
 const { hasElement, inPage, waitInPage } = await import('./pageScript.ts');
 const { requestDocument, requestJson } = await import('./requestKit.ts');
+const { createConnectionError } = await import('./siteError.ts');
 
 for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
 
@@ -96,6 +97,8 @@ test('a page that is not as expected is loaded anew only where the reader wants 
   await assert.rejects(open('/files/1', patient), {
     message: 'Could not load Dreamstime online list after 3 attempts. Last error: another page',
   });
+  const unreached = createConnectionError('Dreamstime', 'ERR_CONNECTION_REFUSED');
+  await assert.rejects(open('/files/1', { ...patient, find: () => Promise.reject(unreached) }), unreached, 'it has not changed');
 });
 
 test('a page that was just loaded stays, but not an old one, or one that is not as expected', async () => {

@@ -101,7 +101,8 @@ export async function repeatAttempt<Result>(
       const reason = (error as Error).message.replace(`${site.name} ${step}: `, '');
       if (attempts > 1) log(`[${site.id}] ${step}: attempt ${count} of ${attempts} failed: ${reason}`);
       if (count >= attempts) {
-        const isUnclear = !(error instanceof SiteError) || error.outlook === 'unclear';
+        // A site that was not reached has not changed.
+        const isUnclear = !(error instanceof SiteError) || (error.outlook === 'unclear' && error.code === null);
         if (attempts === 1 || !repeatsAlways || !isUnclear) throw error;
         throw new SiteError(`Could not load ${site.name} ${step} after ${attempts} attempts. Last error: ${reason}`);
       }
