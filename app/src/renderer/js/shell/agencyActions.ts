@@ -64,12 +64,12 @@ export function broadcastAgencyState(agencyId: AgencyId, phase: AgencyPhase = 'u
   });
 }
 
-/** An update can have the user log in. From then on nothing asks for that login any more, long before the update ends. */
-export async function noticeLogin(agencyId: AgencyId): Promise<void> {
-  if (!needsLogin(appActions.getAgencyState(agencyId))) return;
+/** An update can have the user log in. The pages ask for that login as long as it is needed, and not until the update ends. */
+export async function noticeLogin(agencyId: AgencyId, isWaiting: boolean): Promise<void> {
+  if (needsLogin(appActions.getAgencyState(agencyId)) === isWaiting) return;
   try {
     const state = (await window.api.getAppState()).runtimeState[agencyId];
-    if (state.status !== 'loggedIn') return;
+    if (state.status !== (isWaiting ? 'loggedOut' : 'loggedIn')) return;
     mergeAgencyState(agencyId, state);
     broadcastAgencyState(agencyId);
   } catch (error) {

@@ -263,8 +263,9 @@ test('who has logged in with another account can start anew, after a question th
 
 test('a first build shows how far it is and, when it fails, that it is still to do', async () => {
   let finish = (_result: unknown) => {};
+  const states = { adobe: CONNECTED };
   const { page, row, push, sent } = await openAgenciesPage(
-    { scrapeAgency: () => new Promise(resolve => { finish = resolve; }), showLoginWindow: () => {} }, { adobe: CONNECTED });
+    { scrapeAgency: () => new Promise(resolve => { finish = resolve; }), showLoginWindow: () => {} }, states);
   await row('adobe').getByRole('button', { name: 'Update' }).click();
   const bar = row('adobe').getByRole('progressbar', { name: 'Building database' });
   await row('adobe').getByText('Working…').waitFor();
@@ -272,9 +273,12 @@ test('a first build shows how far it is and, when it fails, that it is still to 
   const help = page.getByText('which can take hours');
   assert.ok(await help.isVisible());
 
+  states.adobe = { ...CONNECTED, status: 'loggedOut' };
   await push('onAgencyProgress', { agencyId: 'adobe', progress: { stage: 'login', percent: 0 } });
+  await row('adobe').getByText('Login needed').waitFor();
   await row('adobe').getByRole('button', { name: 'Finish login...' }).click();
   assert.deepEqual(sent('showLoginWindow'), [['showLoginWindow', 'adobe']]);
+  states.adobe = CONNECTED;
 
   for (const [progress, text] of [
     [{ stage: 'session', current: null, total: null, percent: 0 }, 'Reading account'],

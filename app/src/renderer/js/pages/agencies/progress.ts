@@ -59,7 +59,7 @@ export function startProgressListener(onStage: () => void): void {
     appState.agencyProgress[agencyId] = progress;
     if (isNextStage) {
       onStage();
-      void noticeLogin(agencyId);
+      void noticeLogin(agencyId, progress.stage === 'login');
     }
     const view = findAgencyRow(agencyId)?.querySelector<HTMLElement>('.agency-progress');
     if (view) applyProgress(view, progress);
