@@ -1,6 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
+import { countAssets } from '../../database/assetDb/assetsStore.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { createDrawnLook, DRAWN_SETTLED_MS } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
@@ -58,8 +59,8 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
 
 async function lookAtDashboard(scrapeWindow: ScrapeWindow): Promise<Dashboard | null> {
   const dashboard = await lookInPage(scrapeWindow, readDashboard, FIGURES);
-  if (dashboard && isEmpty(dashboard)) {
-    // When the site was out of order as the page asked for the figures, the zeros stay.
+  if (dashboard && isEmpty(dashboard) && countAssets(site.id) > 0) {
+    // When the site was out of order as the page asked for the figures, the zeros stay. A new account can have nothing else.
     for (const status of await scrapeWindow.getAnswers()) requireNoTrouble(site, 'account summary', status ?? 0);
   }
   return dashboard;

@@ -54,7 +54,7 @@ export function createSettledLook<View>(
 
 /**
  * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
- * there, an empty table, or what was there before. What it asks for later, such as news every few seconds, has nothing to do with that.
+ * there, an empty table, or what was there before. The script that asks can come late itself.
  */
 export function createDrawnLook<View>(
   window: ScrapePage, look: () => Promise<View | null>, clock: Pick<Clock, 'now'>, getSettledMs: (view: View) => number | null = () => 0,
@@ -70,7 +70,6 @@ export function createDrawnLook<View>(
     isDrawn ||= isQuiet;
     const view = isDrawn && await lookAtDrawn();
     lookedAt = clock.now();
-    // The script that asks can have come late itself.
     return isQuiet && view;
   };
 }
