@@ -12,7 +12,7 @@ import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, PAGE_SETTLED_MS } from './tables.ts';
+import { createTableReader, getAnswer } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
 const ANSWER_TIMEOUT_MS = 15_000;
@@ -27,9 +27,8 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
     return buildAdjustments([], today);
   }
   const isAnswered = await pollPage(async () => !(await isWaiting(scrapeWindow)), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
-  const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
-    label: 'Adjustments', getSettledMs: view => (view.hasNextPage ? PAGE_SETTLED_MS : LAST_PAGE_SETTLED_MS),
-  });
+  const { rows } = await createTableReader(scrapeWindow, clock)(
+    { table: `#${PANEL} table`, pager: `#${PANEL}` }, { label: 'Adjustments', lastPageSettledMs: LAST_PAGE_SETTLED_MS });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`);
   if (!isShown) {
     const answer = await getAnswer(scrapeWindow, askedBefore) ?? (isAnswered ? 'good' : 'error');

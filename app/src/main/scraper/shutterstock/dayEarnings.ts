@@ -6,11 +6,11 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
 import {
-  areTabsOf, buildProductSales, countDownloads, findWithoutTab, getTableSettledMs, parseProductTab, type ProductSales, type ProductTab,
+  areTabsOf, buildProductSales, countDownloads, findWithoutTab, isWholeTable, parseProductTab, type ProductSales, type ProductTab,
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, type TablePlace, type TableReader, type TableView } from './tables.ts';
+import { createTableReader, getAnswer, type TablePlace, type TableReader } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
@@ -55,6 +55,8 @@ const CLOSE_TIMEOUT_MS = 3000;
 /** How long the tabs have to stay as they are: those that agree with the month's table, and others. */
 const TABS_SETTLED_MS = 100;
 const OTHER_TABS_SETTLED_MS = 3000;
+/** How long a table has to stay as it is when it doesn't agree with the month's. */
+const OTHER_ROWS_SETTLED_MS = 1500;
 
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
@@ -114,8 +116,9 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   async function readProduct(look: Look, product: ProductType, tabCount: number): Promise<ProductSales> {
     const { row, isFresh, tabs, isAnew, isLast } = look;
     const amount = parseMoney(row[product.column]) ?? 0;
-    const getSettledMs = (view: TableView): number => getTableSettledMs(view, amount);
-    const { tab, rows } = await look.readTable(DIALOG, { label: product.label, getSettledMs, acceptsOldRows: isAnew });
+    const { tab, rows } = await look.readTable(DIALOG, {
+      label: product.label, isWhole: view => isWholeTable(view, amount), lastPageSettledMs: OTHER_ROWS_SETTLED_MS, acceptsOldRows: isAnew,
+    });
     const { count } = parseProductTab(tab!)!;
     // The tabs were those of the day before, which can have sold as much.
     if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { areTabsOf, buildProductSales, getTableSettledMs, isStored, judgeMissing, parseProductTab } from './dayTables.ts';
+import { areTabsOf, buildProductSales, isStored, isWholeTable, judgeMissing, parseProductTab } from './dayTables.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow } from './tables.ts';
@@ -42,15 +42,11 @@ test('the tabs of a day are those that the month\'s table announces', () => {
 });
 
 const TABLE = { tab: 'Enhanced (3)', rows: [createItemRow(['1', 2, 0.4]), createItemRow(['2', 1, 0.2])], hasNextPage: false };
-for (const [situation, changes, settledMs] of [
-  ['what its tab announces and the month has', {}, 0],
-  ['fewer downloads', { tab: 'Enhanced (4)' }, 1500],
-  ['fewer downloads, and a further page', { tab: 'Enhanced (4)', hasNextPage: true }, 600],
-] as const) {
-  test(`a product's table is complete with ${situation} after ${settledMs} ms`, () => {
-    assert.equal(getTableSettledMs({ ...TABLE, ...changes }, 0.6), settledMs);
-  });
-}
+test('a product\'s table is whole with what its tab announces and the month has', () => {
+  assert.equal(isWholeTable(TABLE, 0.6), true);
+  assert.equal(isWholeTable(TABLE, 0.7), false);
+  assert.equal(isWholeTable({ ...TABLE, tab: 'Enhanced (4)' }, 0.6), false);
+});
 
 for (const [missing, what, count, changes] of [
   ['none', 'the table and the store have them all', 0, { mayBeGone: true, mayDiffer: true }],

@@ -3,7 +3,7 @@ import {
   type MonthlyEarningsRow, type ProductType, addUpItems, assetProductTypes, createAssetSaleTransactions, createProductRow,
   parseInteger, parseMoney, syntheticAssetDefinitions, toCents,
 } from './earningsRecords.ts';
-import { PAGE_SETTLED_MS, type TableRow, type TableView } from './tables.ts';
+import type { TableRow, TableView } from './tables.ts';
 
 /** What the tabs and tables of a day tell, held against the month's table and the store. */
 
@@ -45,9 +45,6 @@ export interface ProductSales {
   /** The month's table has another amount. */
   isOther?: boolean;
 }
-
-/** How long a table has to stay as it is when it doesn't agree with the month's. */
-const OTHER_ROWS_SETTLED_MS = 1500;
 
 /** By so much the sum of a day's items can differ from the month's table, as the site rounds each of them. */
 const ROUNDED_CENTS_OF_ITEM = 0.5;
@@ -96,11 +93,10 @@ export function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTa
   return assetProductTypes.find(type => parseMoney(row[type.column]) && !tabs.some(({ product }) => product === type));
 }
 
-/** How long the table must stay as it is to be complete: what agrees with the month's table is. */
-export function getTableSettledMs({ tab, rows, hasNextPage }: TableView, amount: number): number {
+/** Whether the table has the downloads that its tab announces, and the amount of the month's table. */
+export function isWholeTable({ tab, rows }: TableView, amount: number): boolean {
   const { items, downloads } = addUpRows(rows);
-  if (downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0) return 0;
-  return hasNextPage ? PAGE_SETTLED_MS : OTHER_ROWS_SETTLED_MS;
+  return downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0;
 }
 
 export function buildProductSales(rows: readonly TableRow[], day: ProductDay): ProductSales {

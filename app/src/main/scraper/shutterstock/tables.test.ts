@@ -6,6 +6,9 @@ import { createTestPage } from '../pages/testPage.ts';
 import { createTableReader, type TableView } from './tables.ts';
 import { createItemRow } from './testEarningsPage.ts';
 
+/** A page that another one follows, for as long as it has to stay. */
+const stays = (file: string): [string, boolean, boolean][] => Array(14).fill([file, true, true]);
+
 /** Reads two tables, which are whole with so many rows, of a page whose looks show these items. A last look stays. */
 async function readTables(
   looks: [file: string, isWanted?: boolean, hasNextPage?: boolean][], rowCount: number, acceptsOldRows = false,
@@ -19,27 +22,27 @@ async function readTables(
   // Each look finds another request that was refused.
   const page = Object.assign(createTestPage(() => ({}), { showTable }), { getAnswers: async () => Array<number>(count).fill(500) });
   const readTable = createTableReader(page, createTestClock());
-  const getSettledMs = ({ rows }: TableView): number => (rows.length < rowCount ? 1 : 0);
-  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', getSettledMs, acceptsOldRows })
+  const isWhole = ({ rows }: TableView): boolean => rows.length >= rowCount;
+  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', isWhole, lastPageSettledMs: 1, acceptsOldRows })
     .then(({ rows }) => rows.map(({ item }) => item.sourceAssetId).join(' '), (error: Error) => error.message);
   return [await read(), await read()];
 }
 
 test('rows count when they were not shown before: for another tab, page or day', async () => {
-  assert.deepEqual(await readTables([['1', false], ['1'], ['2', true, true], ['2', true, true], ['2'], ['3'], ['3'], ['4']], 2), ['2 3', '4']);
+  assert.deepEqual(await readTables([['1', false], ['1'], ...stays('2'), ['2'], ['3'], ['3'], ['4']], 2), ['2 3', '4']);
   assert.deepEqual(await readTables([['1']], 1), ['1', 'Items: the table still has the rows that were there before']);
   assert.deepEqual(await readTables([['1']], 1, true), ['1', '1']);
 });
 
 test('a page that has its number some seconds before its rows is waited for, whatever it shows until then', async () => {
   for (const file of ['', '1']) {
-    const looks = [['1', true, true], ['1', true, true], ...Array(35).fill([file]), ['2'], ['2'], ['3']];
+    const looks: [string][] = [...stays('1'), ...Array(35).fill([file]), ['2'], ['2'], ['3']];
     assert.deepEqual(await readTables(looks, 3), ['1 2', '3']);
   }
 });
 
 test('a further page that the site refuses is not the end of the table', async () => {
-  const [message] = await readTables([['1', true, true], ['1', true, true], ['']], 2);
+  const [message] = await readTables([...stays('1'), ['']], 2);
   assert.equal(message, 'Items: the site has refused page 2 of the table');
 });
 

@@ -32,8 +32,10 @@ export interface TableView {
 interface TableRequest {
   /** The tab, without the number behind it. */
   label: string;
-  /** How long the table must stay as it is to be complete. 0: nothing can be missing. */
-  getSettledMs: (view: TableView) => number;
+  /** Whether nothing can be missing; absent where nothing tells. */
+  isWhole?: (view: TableView) => boolean;
+  /** How long the last page has to stay as it is otherwise. */
+  lastPageSettledMs: number;
   /** Takes also rows that were shown before, if they stay and nothing can be missing with them. */
   acceptsOldRows?: boolean;
 }
@@ -41,7 +43,7 @@ interface TableRequest {
 export type TableReader = ReturnType<typeof createTableReader>;
 
 /** How long a page has to stay as it is where another one follows: rows of the one before can take some time to fade. */
-export const PAGE_SETTLED_MS = 600;
+const PAGE_SETTLED_MS = 600;
 const PAGE_TIMEOUT_MS = 15_000;
 const OLD_ROWS_SETTLED_MS = 3000;
 /** A page can have its number, and signs of loading in place of its rows, long before these come. */
@@ -63,7 +65,9 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
     recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
   };
 
-  return async function readTable(place: TablePlace, { label, getSettledMs, acceptsOldRows }: TableRequest): Promise<TableView> {
+  return async function readTable(
+    place: TablePlace, { label, isWhole = () => false, lastPageSettledMs, acceptsOldRows }: TableRequest,
+  ): Promise<TableView> {
     const rows: TableRow[] = [];
     for (let number = 1; ; number += 1) {
       turns += 1;
@@ -77,11 +81,11 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
         if (view && !view.isWanted && looks === 1) remember(view);
         return view?.isWanted ? view : null;
       };
-      const getNewMs = (view: TableView): number => getSettledMs({ ...view, rows: [...rows, ...view.rows] });
+      const endsTable = (view: TableView): boolean => isWhole({ ...view, rows: [...rows, ...view.rows] });
       const getMs = (view: TableView): number | null => {
         if (view.rows.length === 0) return NO_ROWS_SETTLED_MS;
-        if (!isOld(view)) return getNewMs(view);
-        return getNewMs(view) === 0 ? OLD_ROWS_SETTLED_MS : null;
+        if (isOld(view)) return endsTable(view) ? OLD_ROWS_SETTLED_MS : null;
+        return endsTable(view) ? 0 : view.hasNextPage ? PAGE_SETTLED_MS : lastPageSettledMs;
       };
       const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
@@ -89,11 +93,11 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       if (number > 1 && view.rows.length === 0 && await getAnswer(scrapeWindow, askedBefore) === 'error') {
         throw new Error(`${label}: the site has refused page ${number} of the table`);
       }
-      const isWhole = getNewMs(view) === 0;
       remember(view);
-      rows.push(...view.rows);
       // Behind the last page, the button for the next one can still be there.
-      if (isWhole || !view.hasNextPage) return { ...view, rows };
+      const isLast = endsTable(view) || !view.hasNextPage;
+      rows.push(...view.rows);
+      if (isLast) return { ...view, rows };
     }
   };
 }
