@@ -4,8 +4,8 @@ import { listItems } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import { createEarningsApi, showEarnings, statePage } from './shutterstockEarnings.ts';
 import {
-  AROUND_SIGN_IN, CHALLENGE, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, showPage, type Site,
-  type SiteAnswer, takePage, UNSEEN_CHALLENGE,
+  AROUND_SIGN_IN, CHALLENGE, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage,
+  type Site, type SiteAnswer, takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
 /** With traps for robots. */
@@ -51,23 +51,25 @@ export function createShutterstock(site: Site): Hosts {
     contributor: {
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),
       ...Object.fromEntries(Object.entries(api).map(([path, route]) => [path, forApi(route)])),
+      ...LATE_ANSWERS,
     },
     public: createSearchPages(site, 'shutterstock'),
   };
 }
 
-/** The amount that is to be paid comes when the page has already loaded, and the contributor's number after it. */
+/** The page asks for the amount that is to be paid, and shows none until it comes. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary } = createShutterstockRecords(site);
   const { lifetimeDownloadsRaw: count, lifetimeEarningsRaw: total } = accountSummary;
   const state = { ...(site.isGenerous && { lifetimeEarnings: { count, total } }), contentStatusData: countStatuses(site) };
   const [label] = showOne(site, ['Unpaid earnings: ', '', 'UNPAID EARNINGS:']);
+  const showUnpaid = (amount: unknown): string => `<p data-testid="unpaidEarnings">${label}${amount}</p>`;
   return statePage('Dashboard', { pageProps: state }, `
     <div>${more(site, '<p>Welcome back</p>')}${draw(site, `<div> Contributor ID:
       ${accountSummary.contributorId} </div>`, 1200)}</div>
     ${more(site, `<section data-testid="images_portfolio">
       <a href="/portfolio">Portfolio</a> <a href="${accountSummary.publicProfileUrl}">Profile</a></section>`)}
-    ${draw(site, `<p data-testid="unpaidEarnings">${label}${accountSummary.availableEarnings}</p>`, 600)}`);
+    ${drawAnswer(site, showUnpaid(more(site, '$0.00')), showUnpaid(accountSummary.availableEarnings), 2500)}`);
 }
 
 /** Tells only on the first of several pages how many items there are, and on the others which page it is. */

@@ -4,7 +4,8 @@ import { getAgencyDomains } from '../../agencies/agencyDomains.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { waitInPage } from '../pages/pageScript.ts';
+import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
@@ -27,9 +28,10 @@ export async function getAccountSummary(
     failure: 'Shutterstock dashboard did not finish loading.',
     clock,
   });
-  const texts = await waitInPage(scrapeWindow, {
-    timeoutMs: 20_000, clock, failure: 'Shutterstock contributor ID could not be extracted.',
-  }, readTexts, UNPAID_EARNINGS, PROFILE_LINKS);
+  // Until the site has told the amount, there can be none, or "$0.00".
+  const look = createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS), clock);
+  const texts = await pollPage(look, { timeoutMs: 20_000, clock });
+  if (!texts) throw new Error('Shutterstock contributor ID could not be extracted.');
   const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());
   info('[shutterstock] Account summary updated');
   return summary;

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
 import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
-import { toDay } from '../../../../../tests/sites/records/values.ts';
+import { toDay, toMoneyText } from '../../../../../tests/sites/records/values.ts';
 import { json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
@@ -80,7 +80,9 @@ test('a first import that is interrupted goes on with its month, and every sale 
   assert.deepEqual(['2025-12', '2026-01'].map(month => readMonths().includes(month)), [true, false]);
   assertStoredAsRecorded('shutterstock', site);
   assertMonthsAddUp();
-  assert.equal(Number(String(read('SELECT label FROM balance_snapshots')).replace('$', '')), site.contributor.getAccount('shutterstock').balance);
+  const { balance } = site.contributor.getAccount('shutterstock');
+  assert.equal(Number(String(read('SELECT label FROM balance_snapshots')).replace('$', '')), balance);
+  assert.equal(read('SELECT available_earnings FROM account_summary_snapshots ORDER BY id DESC'), toMoneyText(balance), 'until the sales are read');
 });
 
 test('a later refresh opens only the days that the site shows otherwise than before', async () => {
