@@ -74,9 +74,9 @@ export function createDrawnLook<View>(
   };
 }
 
-/** Whether the page's scripts wait for an answer of its own site. */
-export async function isWaiting(window: ScrapePage): Promise<boolean> {
-  return (await window.getAnswers()).includes(null);
+/** Whether the page's scripts wait for an answer of its own site. Leaves out what they had asked `before`, when it had so many answers. */
+export async function isWaiting(window: ScrapePage, before = 0): Promise<boolean> {
+  return (await window.getAnswers()).includes(null, before);
 }
 
 /**

@@ -26,7 +26,7 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
     warn('[shutterstock] Adjustments tab was not found.');
     return buildAdjustments([], today);
   }
-  const isAnswered = await pollPage(async () => !(await isWaiting(scrapeWindow)), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
+  const isAnswered = await pollPage(async () => !(await isWaiting(scrapeWindow, askedBefore)), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
   const { rows } = await createTableReader(scrapeWindow, clock)(
     { table: `#${PANEL} table`, pager: `#${PANEL}` }, { label: 'Adjustments', lastPageSettledMs: LAST_PAGE_SETTLED_MS });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`);

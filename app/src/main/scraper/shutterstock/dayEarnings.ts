@@ -146,7 +146,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
 
   /** Otherwise a table can be empty because its rows are still to come, or never will. */
   async function isAnswered(): Promise<boolean> {
-    return !(await isWaiting(scrapeWindow)) && ['good', null].includes(await getAnswer(scrapeWindow, askedBefore));
+    return !(await isWaiting(scrapeWindow, askedBefore)) && ['good', null].includes(await getAnswer(scrapeWindow, askedBefore));
   }
 
   /** Never fails: who opens the next day looks whether it has worked. */

@@ -228,9 +228,11 @@ for (const [situation, site, isLongLacking, expected] of [
 }
 
 test('months without sales need neither a request nor a second look', async () => {
-  const { asked, lacking, failure } = await read({ days: {}, asksNothing: true }, {}, { earliestAssetCreationDate: '2026-01-01' });
-  assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
-  const other = await read({ days: {}, isPolling: true });
+  for (const site of [{ asksNothing: true }, { polling: 'long' }] as const) {
+    const { asked, lacking, failure } = await read({ days: {}, ...site }, {}, { earliestAssetCreationDate: '2026-01-01' });
+    assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
+  }
+  const other = await read({ days: {}, polling: 'anew' });
   assert.deepEqual([other.lacking, other.failure], [[], ''], 'a page that always waits for something is believed at the second look');
   const doubtful = other.answers.flatMap(answer => answer.doubtful ?? []);
   assert.deepEqual(doubtful, ['2026-02', '2026-03'], 'but the months can also be late');

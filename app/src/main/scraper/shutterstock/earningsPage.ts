@@ -96,7 +96,7 @@ export async function selectMonth(
   let waitsUntil = Infinity;
   /** Until the site has answered, the page can go on showing the month before. */
   const readMonth = async (): Promise<PeriodView | null> => {
-    const isComing = clock.now() < waitsUntil && await isWaiting(scrapeWindow);
+    const isComing = clock.now() < waitsUntil && await isWaiting(scrapeWindow, askedBefore);
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
     return view && { ...view, isLoading: view.isLoading || isComing };
   };
@@ -115,7 +115,7 @@ export async function selectMonth(
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
   }
-  return { cells: [], isDoubtful: answer === 'mixed' || await isWaiting(scrapeWindow) };
+  return { cells: [], isDoubtful: answer === 'mixed' || await isWaiting(scrapeWindow, askedBefore) };
 }
 
 /** Gives how many answers the page had awaited before it asked for what is chosen now; 0 when that was chosen already. */

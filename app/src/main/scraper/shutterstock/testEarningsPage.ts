@@ -38,8 +38,8 @@ interface EarningsSite {
   otherAnswer?: 'good' | 'error';
   /** The page has everything already. */
   asksNothing?: boolean;
-  /** It always waits for something else. */
-  isPolling?: boolean;
+  /** It always waits for something else: since it was loaded, or since the last click. */
+  polling?: 'long' | 'anew';
 }
 
 /**
@@ -48,7 +48,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false, isPolling = false,
+  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false, polling,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -151,7 +151,9 @@ export function createEarningsPage({
     },
   });
   const getAnswers = async (): Promise<(number | null)[]> => [
-    ...(isPolling ? [null] : []), ...(asksNothing ? [] : answers).map(({ shownAt, status }) => (clock.now() < shownAt ? null : status)),
+    ...(polling === 'long' ? [null] : []),
+    ...(asksNothing ? [] : answers).map(({ shownAt, status }) => (clock.now() < shownAt ? null : status)),
+    ...(polling === 'anew' ? [null] : []),
   ];
   return Object.assign(page, { asked, getAnswers });
 }
