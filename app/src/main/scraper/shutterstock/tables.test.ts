@@ -30,6 +30,7 @@ async function readTables(
 
 test('rows count when they were not shown before: for another tab, page or day', async () => {
   assert.deepEqual(await readTables([['1', false], ['1'], ...stays('2'), ['2'], ['3'], ['3'], ['4']], 2), ['2 3', '4']);
+  assert.deepEqual(await readTables([['1', false], ['1'], ['2'], ['2', false], ['1']], 1), ['2', '1'], 'for their own tab, which was open at first');
   assert.deepEqual(await readTables([['1']], 1), ['1', 'Items: the table still has the rows that were there before']);
   assert.deepEqual(await readTables([['1']], 1, true), ['1', '1']);
 });

@@ -59,12 +59,6 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
   let recentPages: string[] = [];
   let turns = 0;
 
-  const isOld = ({ rows }: TableView): boolean => rows.length > 0 && recentPages.includes(JSON.stringify(rows));
-  const remember = ({ rows }: TableView): void => {
-    const shown = JSON.stringify(rows);
-    recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
-  };
-
   return async function readTable(
     place: TablePlace, { label, isWhole = () => false, lastPageSettledMs, acceptsOldRows }: TableRequest,
   ): Promise<TableView> {
@@ -73,12 +67,13 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       turns += 1;
       const turn = String(turns);
       const { length: askedBefore } = await scrapeWindow.getAnswers();
-      let looks = 0;
+      /** What is shown for another tab: it can be that one's own, which is read later. */
+      let firstRows: string | null = null;
+      const isOld = ({ rows }: TableView): boolean => rows.length > 0 && [...recentPages, firstRows].includes(JSON.stringify(rows));
       const look = async (): Promise<TableView | null> => {
         const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
-        looks += 1;
         // Later, it can be the wanted page itself that makes way for the first one again.
-        if (view && !view.isWanted && looks === 1) remember(view);
+        firstRows ??= view?.isWanted ? '' : JSON.stringify(view?.rows);
         return view?.isWanted ? view : null;
       };
       const endsTable = (view: TableView): boolean => isWhole({ ...view, rows: [...rows, ...view.rows] });
@@ -93,7 +88,8 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       if (number > 1 && view.rows.length === 0 && await getAnswer(scrapeWindow, askedBefore) === 'error') {
         throw new Error(`${label}: the site has refused page ${number} of the table`);
       }
-      remember(view);
+      const shown = JSON.stringify(view.rows);
+      recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
       // Behind the last page, the button for the next one can still be there.
       const isLast = endsTable(view) || !view.hasNextPage;
       rows.push(...view.rows);
