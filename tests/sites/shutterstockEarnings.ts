@@ -245,6 +245,9 @@ function runEarningsPage(options: PageOptions): void {
   const dialog = find('#modalRoot');
   let openedDay = '';
   let products: Product[] = [];
+  /** The page can keep it for the next day. */
+  let chosenProduct = '';
+  const getChosen = () => products.find(({ key }) => key === chosenProduct) ?? products[0];
   let shownItems: ItemPage = { items: [], page: 1, pages: 1 };
   let openings = 0;
   let closings = 0;
@@ -267,7 +270,7 @@ function runEarningsPage(options: PageOptions): void {
       const begin = (): void => {
         if (opening !== openings) return;
         showProducts();
-        void loadItems(products[0]?.key, 1);
+        void loadItems(getChosen()?.key, 1);
       };
       if (opening % 2 === 0) begin();
       later(550, begin);
@@ -277,13 +280,14 @@ function runEarningsPage(options: PageOptions): void {
   function showProducts(): void {
     const bar = dialog.querySelector('[data-testid="ProductTabFilters"]');
     if (!bar) return;
-    bar.innerHTML = products.map(({ label, downloads }, index) => {
-      return `<button aria-selected="${index === 0}">${label.replace('&', '&amp;')}${index % 2 === 0 ? '<br>' : ' '}(${downloads})</button>`;
+    bar.innerHTML = products.map(({ key, label, downloads }, index) => {
+      return `<button aria-selected="${key === getChosen()!.key}">${label.replace('&', '&amp;')}${index % 2 === 0 ? '<br>' : ' '}(${downloads})</button>`;
     }).join('');
     bar.querySelectorAll('button').forEach((button, index) => {
       button.onclick = () => {
         bar.querySelector('[aria-selected="true"]')!.ariaSelected = 'false';
         button.ariaSelected = 'true';
+        if (isGenerous) chosenProduct = products[index]!.key;
         void loadItems(products[index]!.key, 1);
       };
     });
