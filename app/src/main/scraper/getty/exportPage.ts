@@ -26,8 +26,8 @@ export type ExportState = NonNullable<ReturnType<typeof readExportState>>;
 
 const FORM_ID = 'royaltiesExportForm';
 const FORM_TIMEOUT_MS = 30_000;
-/** The page fills its lists one after the other. A year that comes too late would never be read. */
-const LISTS_SETTLED_MS = 5000;
+/** The form can offer only this year until its other lists come. A year that comes too late would never be read. */
+const ONE_YEAR_SETTLED_MS = 5000;
 const EMPTY_LISTS_SETTLED_MS = 10_000;
 const STATEMENT_TIMEOUT_MS = 120_000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
@@ -42,7 +42,7 @@ export async function openExportPage(
 ): Promise<ExportState | null> {
   const getSettledMs = (form: ExportForm): number | null => {
     const state = readExportState(form);
-    if (state?.latestMonth) return LISTS_SETTLED_MS;
+    if (state?.latestMonth) return state.years.length > 1 ? 0 : ONE_YEAR_SETTLED_MS;
     const hasNone = mayHaveNone && form.reportTypes.some(Boolean) && !form.years.some(Boolean);
     return hasNone || (state && (mayHaveNone || state.years.length > 1)) ? EMPTY_LISTS_SETTLED_MS : null;
   };
