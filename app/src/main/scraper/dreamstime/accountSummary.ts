@@ -59,8 +59,10 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
 
 async function lookAtDashboard(scrapeWindow: ScrapeWindow): Promise<Dashboard | null> {
   const dashboard = await lookInPage(scrapeWindow, readDashboard, FIGURES);
-  if (dashboard && isEmpty(dashboard) && countAssets(site.id) > 0) {
-    // When the site was out of order as the page asked for the figures, the zeros stay. A new account can have nothing else.
+  // A new account can have nothing else.
+  const canBeEmpty = dashboard?.memberId && countAssets(site.id) === 0;
+  if (dashboard && isEmpty(dashboard) && !canBeEmpty) {
+    // When the site was out of order as the page asked for the figures, the zeros stay.
     for (const status of await scrapeWindow.getAnswers()) requireNoTrouble(site, 'account summary', status ?? 0);
   }
   return dashboard;
