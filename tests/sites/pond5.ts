@@ -5,7 +5,7 @@ import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
 import { createSearchPages } from './search.ts';
 import {
-  CHALLENGE, CODE_FORM, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, leadOn, more, page, redirect, type Route, showOne,
+  CHALLENGE, CODE_FORM, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne,
   type Site, type SiteAnswer, WRONG_DETAILS,
 } from './site.ts';
 
@@ -39,6 +39,7 @@ const DIALOG = `
 
 export function createPond5(site: Site): Hosts {
   const members: Record<string, Route> = {
+    '/my-recent-sales': () => dashboard(site),
     '/my-statistics': () => statistics(site),
     ...LATE_ANSWERS,
     '/ajax/user-account/statistics/:period': ({ params }) => (
@@ -57,8 +58,6 @@ export function createPond5(site: Site): Hosts {
       },
       '/null': () => ({ ...page('Not found'), status: 404 }),
       '/login': () => redirect('/'),
-      // Only the page's scripts know who is signed in.
-      '/my-recent-sales': ({ isSignedIn }) => (isSignedIn ? dashboard(site) : leadOn(site, '/')),
       '/artist/:name': ({ path }) => redirect(`${site.getOrigin('es')}/es${path}`),
       ...createSearchPages(site, 'pond5'),
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers('/', route)])),
