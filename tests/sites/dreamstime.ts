@@ -4,7 +4,7 @@ import {
 } from './records/dreamstime.ts';
 import { MONTHS, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, draw, drawAnswer, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
+  CHALLENGE, drawAnswer, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
   type SiteAnswer, takePage,
 } from './site.ts';
 
@@ -190,7 +190,7 @@ function salesList(site: Site, wanted: number): SiteAnswer {
   });
 }
 
-/** The cards of a list come a moment after its page. Each has its number in one of three places. */
+/** Until the cards of a list come, its page shows one that has left it. Each has its number in one of three places. */
 function statusList(site: Site, path: string): SiteAnswer {
   const { stages, isEmpty } = LISTS[path]!;
   const items = stages.flatMap(stage => listItems(site, 'dreamstime', stage)).filter(item => isShown(site, item));
@@ -208,7 +208,7 @@ function statusList(site: Site, path: string): SiteAnswer {
   });
   const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
   const template = more(site, '<div class="upload-item" id="template" hidden></div>');
-  return page('Files', `<section>${template}${draw(site, cards.join('') || notice!, 1500)}</section>`);
+  return page('Files', `<section>${template}${drawAnswer(site, '<div class="upload-item" id="1"></div>', cards.join('') || notice!, 1500)}</section>`);
 }
 
 /** That a list has pages can be seen always, and how many only sometimes. */

@@ -48,6 +48,14 @@ test('a page that begins to ask late is read with what it gets', async () => {
   assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), 'today');
 });
 
+test('a page that is loaded anew, as there was another in its place, is waited for again', async () => {
+  const clock = createTestClock(0);
+  const page = createTestPage(() => ({}), {});
+  page.getAnswers = async () => (clock.now() < 20_000 ? [] : [clock.now() < 24_000 ? null : 200]);
+  const look = createDrawnLook(page, async () => (clock.now() < 20_000 ? null : clock.now() < 24_500 ? 'yesterday' : 'today'), clock);
+  assert.equal(await pollPage(look, { timeoutMs: 40_000, clock }), 'today');
+});
+
 test('a page that asks for news every few seconds has settled all the same', async () => {
   const clock = createTestClock(0);
   const page = createTestPage(() => ({}), {});

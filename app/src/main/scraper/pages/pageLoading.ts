@@ -66,7 +66,10 @@ export function createDrawnLook<View>(
     // After such a pause, it is another page.
     if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, quietAt, isDrawn] = [now, now, false];
     quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
-    const isQuiet = now - quietAt >= DRAWN_SETTLED_MS || now - startedAt >= LONGEST_ANSWER_MS;
+    const hasAnswers = now - quietAt >= DRAWN_SETTLED_MS;
+    // What it asks for from now on has as long again: it can also be loaded anew, as there was another page in its place.
+    if (hasAnswers) startedAt = now;
+    const isQuiet = hasAnswers || now - startedAt >= LONGEST_ANSWER_MS;
     isDrawn ||= isQuiet;
     const view = isDrawn && await lookAtDrawn();
     lookedAt = clock.now();
