@@ -1,13 +1,13 @@
-import { AGENCY_NAMES as ALL_NAMES, type AgencyId } from './agencies.ts';
+import { AGENCY_NAMES, type AgencyId } from './agencies.ts';
 
 /** The agencies whose public search is read: all but these. */
 export type SearchedAgencyId = Exclude<AgencyId, 'depositphotos' | 'dreamstime'>;
 
-export const AGENCY_NAMES: Readonly<Record<SearchedAgencyId, string>> = {
-  adobe: ALL_NAMES.adobe,
-  shutterstock: ALL_NAMES.shutterstock,
-  getty: ALL_NAMES.getty,
-  pond5: ALL_NAMES.pond5,
+export const SEARCHED_AGENCY_NAMES: Readonly<Record<SearchedAgencyId, string>> = {
+  adobe: AGENCY_NAMES.adobe,
+  shutterstock: AGENCY_NAMES.shutterstock,
+  getty: AGENCY_NAMES.getty,
+  pond5: AGENCY_NAMES.pond5,
 };
 
 /** Getty's search is never read further than this. */

@@ -4,8 +4,7 @@ import type { SalesStore } from '../database/assetDb/salesStore.ts';
 import type { Lacking, SalesList } from '../database/records.ts';
 import { createAsking } from '../scraper/asking.ts';
 import { isUrgent, listDue, LONGEST_ASKING_MS, LONGEST_SILENT_ASKING_MS, noteLacking } from '../scraper/lacking.ts';
-import type { EarningsReadOptions } from '../scraper/readers.ts';
-import type { EarningsReadResult } from '../scraper/records.ts';
+import type { EarningsReadOptions, EarningsReadResult } from '../scraper/readers.ts';
 import { getDays, isOfAnswer, isWithin, type SalesAnswer } from '../scraper/sales/answers.ts';
 import { type Answered, type SalesUpdate, takeAnswer } from './salesAnswers.ts';
 

@@ -10,8 +10,7 @@ import { normalizePendingEarnings } from '../database/normalization/earnings/ind
 import type { AccountSummary, Lacking, LackingNote } from '../database/records.ts';
 import { isSpared, isUrgent, listDue, noteLacking, wasLackingBefore } from '../scraper/lacking.ts';
 import { isLasting, isOtherPage } from '../scraper/pages/siteError.ts';
-import type { AgencyReader, EarningsReadOptions } from '../scraper/readers.ts';
-import type { EarningsReadResult } from '../scraper/records.ts';
+import type { AgencyReader, EarningsReadOptions, EarningsReadResult } from '../scraper/readers.ts';
 import { isOfAnswer } from '../scraper/sales/answers.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
 import { type AskForSales, askForLacking } from './lackingSales.ts';

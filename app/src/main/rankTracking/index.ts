@@ -1,6 +1,6 @@
 import { isOnline } from '../../platform/index.ts';
 import {
-  AGENCY_NAMES, type AgencyTaskQueue, type OfflineRunResult, type RankObservation, type RankTrackerDetails, type RunTrigger,
+  SEARCHED_AGENCY_NAMES, type AgencyTaskQueue, type OfflineRunResult, type RankObservation, type RankTrackerDetails, type RunTrigger,
 } from '../../shared/rankTracking.ts';
 import { getAgencyTaskState, runAgencyTask } from '../agencyManager/taskQueue.ts';
 import { t } from '../common/translations.ts';
@@ -67,7 +67,7 @@ export function createRankTrackingService(
           return search.scanAgency(tracker, agencyId, { ...options, firstPageMs });
         });
         if (!repository.isCredible(id, agencyId, result.isDoubtful)) {
-          throw new Error(t('rankTracking.fewResults', { agency: AGENCY_NAMES[agencyId] }));
+          throw new Error(t('rankTracking.fewResults', { agency: SEARCHED_AGENCY_NAMES[agencyId] }));
         }
         pagesSucceeded += result.pagesSucceeded;
         observations.push(...result.observations);

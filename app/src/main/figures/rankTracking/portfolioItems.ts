@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 
 import type { AgencyId } from '../../../shared/agencies.ts';
 import {
-  AGENCY_NAMES, type RankTrackingAsset, type RankTrackingAssetEntry, type SearchedAgencyId, type SearchMediaType,
+  SEARCHED_AGENCY_NAMES, type RankTrackingAsset, type RankTrackingAssetEntry, type SearchedAgencyId, type SearchMediaType,
 } from '../../../shared/rankTracking.ts';
 import { toText } from '../../database/assetDb/helpers.ts';
 import { normalizedFilename } from '../../database/normalization/assets/originalFilename.ts';
@@ -60,7 +60,7 @@ const SELECT_IDENTITY = `
   LIMIT 1`;
 
 function isSearchedAgency(value: unknown): value is SearchedAgencyId {
-  return typeof value === 'string' && Object.hasOwn(AGENCY_NAMES, value);
+  return typeof value === 'string' && Object.hasOwn(SEARCHED_AGENCY_NAMES, value);
 }
 
 /** The agencies of a sent list whose search is read, each once. */
@@ -140,7 +140,7 @@ export function trackingMediaType(value: unknown): SearchMediaType {
 function toEntry(row: ItemRow): Omit<RankTrackingAssetEntry, 'mediaType'> {
   return {
     id: row.agency_id,
-    ...(isSearchedAgency(row.agency_id) ? { name: AGENCY_NAMES[row.agency_id] } : {}),
+    ...(isSearchedAgency(row.agency_id) ? { name: SEARCHED_AGENCY_NAMES[row.agency_id] } : {}),
     ...readIds(row),
     publicUrl: row.public_url,
   };

@@ -9,7 +9,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import type { SubmissionSyncContext } from '../records.ts';
+import type { SubmissionSyncContext } from '../readers.ts';
 import { loadPage, NO_ITEMS, site } from './page.ts';
 import { findOnlineItems } from './portfolio.ts';
 import {

@@ -8,7 +8,7 @@ import {
 } from '../../database/assetDb/submissionsStore.ts';
 import { inTransaction } from '../../database/assetDb/transaction.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import type { SubmissionSyncContext, SubmissionSyncResult } from '../records.ts';
+import type { SubmissionSyncContext, SubmissionSyncResult } from '../readers.ts';
 import { MOST_UNLISTED } from './nextPage.ts';
 
 /** Two statuses that every agency has beside its own. */

@@ -9,7 +9,7 @@ import type { AgencySite } from './site.ts';
 
 const { site: standIn, openWindow } = await startRefreshes('dreamstime');
 const { followNavigation, openPage } = await import('./openPage.ts');
-const { hasElement, inPage, waitInPage } = await import('./pageScript.ts');
+const { inPage } = await import('./pageScript.ts');
 const { requestDocument, requestJson } = await import('./requestKit.ts');
 const { createConnectionError } = await import('./siteError.ts');
 
@@ -161,14 +161,11 @@ test('values are picked out of a document that the page requests, and out of dat
   assert.deepEqual([status, body.id, body.asked.accept], [200, '9', 'application/json']);
 });
 
-test('a function in the page has its tools, and is asked again until it finds something', async () => {
+test('a function in the page has its tools', async () => {
   await open('/files/1');
   const areShown = (page: PageTools, selectors: string[]) => selectors.map(each => page.isShown(each));
   assert.deepEqual(await inPage(window, areShown, ['td', '[hidden]', 'i']), [true, false, false]);
   assert.equal(await inPage(window, page => page.shownText('tr')), 'Grey heron 1,234 views');
-  const waiting = { timeoutMs: 500, failure: 'No map.', clock };
-  await assert.rejects(waitInPage(window, waiting, hasElement, 'canvas'), { message: 'No map.' });
-  await waitInPage(window, waiting, hasElement, 'table');
 });
 
 test('a public site can lead its visitors to another subdomain, and have found nothing there', async () => {

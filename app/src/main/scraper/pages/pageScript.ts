@@ -1,6 +1,5 @@
 import { isLeftPage } from '../../../platform/errors.ts';
 import { readCount } from '../../common/amounts.ts';
-import { type PollOptions, pollPage } from './pageLoading.ts';
 import { createPageTools, type PageTools } from './pageTools.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
@@ -10,11 +9,6 @@ import type { ScrapePage } from './scrapeWindow.ts';
  * the value is plain data, or a promise of it.
  */
 export type PageFunction<Args extends unknown[], Value> = (page: PageTools, ...args: Args) => Value;
-
-type WaitOptions = PollOptions & {
-  /** The message when the time is up. */
-  failure: string;
-};
 
 /** Runs the function in the page. */
 export async function inPage<Args extends unknown[], Value>(
@@ -31,15 +25,6 @@ export async function lookInPage<Args extends unknown[], Value>(
     if (isLeftPage(error)) return null;
     throw error;
   });
-}
-
-/** Runs the function in the page again and again until it finds something. */
-export async function waitInPage<Args extends unknown[], Value>(
-  window: ScrapePage, { failure, ...options }: WaitOptions, run: PageFunction<Args, Value>, ...args: Args
-): Promise<Exclude<Awaited<Value>, false | null>> {
-  const found = await pollPage(() => lookInPage(window, run, ...args), options);
-  if (found === null) throw new Error(failure);
-  return found as Exclude<Awaited<Value>, false | null>;
 }
 
 /** The text that runs the function in a page. */

@@ -2,8 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { createEarningsTransactionKey } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
-import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult } from '../records.ts';
+import type { EarningsReadOptions, EarningsReadResult } from '../readers.ts';
 import type { SalesAnswer } from './answers.ts';
 import { getMonth, listPeriods, splitDays } from './stretches.ts';
 

@@ -7,8 +7,7 @@ import type { DateRange, EarningsSyncState, Lacking, SalesList } from '../../dat
 import { createAsking } from '../asking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
-import type { EarningsReadOptions } from '../readers.ts';
-import type { EarningsReadResult } from '../records.ts';
+import type { EarningsReadOptions, EarningsReadResult } from '../readers.ts';
 import { getDays, isWithin, type SalesAnswer } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { findUnreadMonths, getMonth, getReadStart } from '../sales/stretches.ts';

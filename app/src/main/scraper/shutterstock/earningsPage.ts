@@ -2,7 +2,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
 import { createSettledLook, isWaiting, pollPage } from '../pages/pageLoading.ts';
-import { hasElement, inPage, lookInPage, waitInPage } from '../pages/pageScript.ts';
+import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isTimeout, SiteError } from '../pages/siteError.ts';
@@ -125,10 +125,10 @@ async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'mon
   await inPage(scrapeWindow, closeMenus);
   await clock.sleep(50);
   await showMenu(scrapeWindow, name, clock);
-  const failure = `Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`;
   const { length } = await scrapeWindow.getAnswers();
-  await waitInPage(scrapeWindow, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock, failure }, chooseEntry, findMenus, name, value);
-  return length;
+  const choose = () => lookInPage(scrapeWindow, chooseEntry, findMenus, name, value);
+  if (await pollPage(choose, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock })) return length;
+  throw new Error(`Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`);
 }
 
 /** The filter can be on the page before it listens: when no menu has come after some seconds, it is pressed once more. */

@@ -1,12 +1,12 @@
 import {
-  AGENCY_NAMES, type RankTrackingAsset, type SearchedAgencyId, type TrackerType,
+  SEARCHED_AGENCY_NAMES, type RankTrackingAsset, type SearchedAgencyId, type TrackerType,
 } from '../../../../shared/rankTracking.ts';
 import { bindChoice, getChoice, setChoice } from '../../controls/choice.ts';
 import { createElement, createSwatch, findElement, setDisabled } from '../../elements.ts';
 import { bindForm, showError } from './dialogForm.ts';
 import { createPreview, describeAsset, tr } from './texts.ts';
 
-const AGENCIES = Object.entries(AGENCY_NAMES) as [SearchedAgencyId, string][];
+const AGENCIES = Object.entries(SEARCHED_AGENCY_NAMES) as [SearchedAgencyId, string][];
 
 /** Calls back with the tracker that was created. */
 export function bindCreateDialog(onCreated: (id: string) => void): void {
