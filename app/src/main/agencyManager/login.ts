@@ -17,7 +17,7 @@ import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { createAgencyWindow, isAuthenticatedPage, LEADING_ON_MS } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { deleteCredentials, setVainLogins } from './credentialStore.ts';
-import { beginSessionWork, noteSignIn, noteSignOut } from './sessionState.ts';
+import { beginSessionWork, noteSignIn, noteSignOut, type SessionWork } from './sessionState.ts';
 
 export const LOGIN_CHECK_INTERVAL_MS = 500;
 /** Sites redirect slowly after a sign-in: a signed-in page counts when it has stayed this long. */
@@ -27,6 +27,9 @@ export const LOGIN_TIMEOUT_MS = 15 * 60_000;
 /** An update, for which other agencies can be waiting, goes on so soon when nobody has clicked or typed in the window. */
 const UNTOUCHED_TIMEOUT_MS = 2 * 60_000;
 const SCRIPT_TIMEOUT_MS = 20_000;
+
+/** The user has asked for them: who does that is about to log in. */
+const wantedWindows = new WeakSet<AppWindow>();
 
 /** The window was there, but the user closed it or let the time run out. */
 class LoginNotCompletedError extends Error {}
@@ -54,7 +57,7 @@ export async function loginAgency(
     if (saved?.status === 'invalid') advice = t('scraper.wrongPassword', { agency: agency.name });
     if (saved?.status !== 'ok' && !session.isSignedOut()) {
       onWindow?.();
-      await loginByHand(agency, onWindow ? UNTOUCHED_TIMEOUT_MS : LOGIN_TIMEOUT_MS);
+      await loginByHand(agency, session, onWindow ? UNTOUCHED_TIMEOUT_MS : LOGIN_TIMEOUT_MS);
     }
     if (session.isSignedOut()) throw new LoginNotCompletedError(`${agency.name} was signed out meanwhile.`);
   } catch (error) {
@@ -109,15 +112,20 @@ export function createLoginWindow(agency: AgencyConfig): Promise<AppWindow> {
 /** Brings it to the front: the main window, which fills the screen, or that of another login can lie over it. */
 export async function showLoginWindow(agencyId: AgencyId): Promise<void> {
   const { partition } = getAgency(agencyId);
-  await getWindows().find(window => window.session === partition && window.isVisible())?.focus();
+  const window = getWindows().find(each => each.session === partition && each.isVisible());
+  if (!window) return;
+  wantedWindows.add(window);
+  await window.focus();
 }
 
-async function loginByHand(agency: AgencyConfig, untouchedTimeoutMs: number): Promise<void> {
+async function loginByHand(agency: AgencyConfig, session: SessionWork, untouchedTimeoutMs: number): Promise<void> {
   const window = await createLoginWindow(agency);
   try {
     noteSignIn(agency.id);
     await window.load(agency.loginUrl);
     await waitForSuccessfulLogin(window, agency, { ...TIMING, untouchedTimeoutMs });
+    // Without a main window, the application ends when this one closes, and stores nothing more.
+    session.update({ enabled: true, status: 'loggedIn' });
     // The saved details are tried again: a site in trouble can seem to refuse the right ones, too.
     setVainLogins(agency.id, 0);
   } finally {
@@ -142,7 +150,7 @@ export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyCo
   for (;;) {
     await sleep(intervalMs);
     // The browser knows whether somebody has clicked or typed in the page.
-    isTouched ||= await page.runScript<boolean>('navigator.userActivation.hasBeenActive').catch(() => false);
+    isTouched ||= wantedWindows.has(window) || await page.runScript<boolean>('navigator.userActivation.hasBeenActive').catch(() => false);
     if (window.isDestroyed()) {
       if (signedInSince !== null && neededMs === stableMs) return;
       throw new LoginNotCompletedError(`Login for ${agency.name} was cancelled before login completed.`);

@@ -4,7 +4,7 @@ import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
 /** How often the user has signed out of each agency. */
 const signOuts = new Map<AgencyId, number>();
 
-interface SessionWork {
+export interface SessionWork {
   /** Whether the user has signed out since the work began: a sign-out holds, whatever the work comes to. */
   isSignedOut(): boolean;
   /** Updates the agency's state, unless the user has signed out. */

@@ -58,6 +58,15 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     routes: () => ({ 'POST /login': () => showForm(NAME_FIELD + PASSWORD_FIELD, 'Das Passwort stimmt leider nicht.') }),
     outcome: 'notSaved',
   }, {
+    title: 'takes the password only when its field is left, and closes its form when all are',
+    host: 'account',
+    routes: site => ({
+      '/login': () => showForm(`${NAME_FIELD}<input type="password" onblur="form.password.value = value"><input type="hidden" name="password">
+        <script>document.forms[0].addEventListener('focusout', event => event.relatedTarget ?? event.target.form.remove())</script>`),
+      'POST /login': ({ form }) => redirect(site.getOrigin('contributor'), form.get('password') ? site.openSession() : {}),
+    }),
+    outcome: 'verified',
+  }, {
     title: 'shows its form for new members above the login, and has something to say after that',
     host: 'account',
     routes: site => ({
@@ -66,8 +75,32 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
       '/news': () => page('Turn on two-step verification'),
     }),
     outcome: 'verified',
+  }, {
+    title: 'has a button beside the password that shows it',
+    host: 'account',
+    routes: site => ({
+      '/login': () => page('Log in', `<form method="post">${NAME_FIELD}<br>${PASSWORD_FIELD}<button type="button">Show</button><br>
+        <button type="button" onclick="form.submit()">Go on</button></form>`),
+      'POST /login': () => redirect(site.getOrigin('contributor'), site.openSession()),
+    }),
+    outcome: 'verified',
   }],
   depositphotos: [{
+    title: 'takes some seconds to see that nobody is a robot',
+    host: 'main',
+    routes: site => ({
+      '/login.html': () => showForm(`${NAME_FIELD}${PASSWORD_FIELD}<input type="checkbox" id="human" required>
+        <script>setTimeout(() => { human.checked = true; }, 4000)</script>`),
+      'POST /login.html': () => redirect('/files.html', site.openSession()),
+    }),
+    outcome: 'verified',
+  }, {
+    title: 'knows no such names',
+    host: 'main',
+    routes: () => ({ '/login.html': () => showForm(`<input name="username" pattern="\\d+">${PASSWORD_FIELD}`) }),
+    outcome: 'notSaved',
+    passwords: 0,
+  }, {
     title: 'begins anew without a word',
     host: 'main',
     routes: () => ({ 'POST /login.html': () => redirect('/login.html') }),
@@ -128,7 +161,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
   }, {
     title: 'begins anew without a word',
     host: 'contributor',
-    routes: () => ({ 'POST /password': () => redirect('/sign-in') }),
+    routes: () => ({ 'POST /password': () => redirect('/anew'), '/anew': () => showForm('<label>Username <input></label>') }),
     outcome: 'notSaved',
   }, {
     title: 'is in trouble',
@@ -144,7 +177,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
   }, {
     title: 'asks for a code in an ordinary field',
     host: 'contributor',
-    routes: () => ({ 'POST /password': () => showForm('<input type="text" name="digits">', 'Enter the code.') }),
+    routes: () => ({ 'POST /password': () => showForm('<input type="text" name="digits">', 'We have sent you six digits.') }),
     outcome: 'verifiedWithUser',
   }, {
     title: 'warns of wrong passwords while it checks one, and then asks for more',
@@ -154,7 +187,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
         <script>setTimeout(() => location.assign('/more'), 4000)</script>`),
       '/more': () => showForm('<input type="text" name="digits">', 'Your date of birth'),
     }),
-    outcome: 'notSaved',
+    outcome: 'verifiedWithUser',
   }],
 };
 

@@ -77,7 +77,10 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     const inputs = findAllShown('input:not([id*=search i], [tabindex="-1"])', passwordField?.form ?? document);
     const fields = inputs.filter(({ type }) => /text|email|password/.test(type));
     if (passwordField) return fields[fields.indexOf(passwordField) - 1];
-    return fields.find(field => /user|email/i.test([field.type, field.name, field.id, field.autocomplete].join())) ?? fields[0];
+    const known = fields.find(({ type, name, id, autocomplete, placeholder, labels }) => (
+      /user|e-?mail/i.test([type, name, id, autocomplete, placeholder, labels?.[0]?.textContent].join())));
+    // After the password, any other field is for a code or the like.
+    return known ?? (isPasswordSent ? undefined : fields[0]);
   }
 
   /** A button that is an input has its text as its value. */
@@ -91,7 +94,10 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     const behind = controls.slice(controls.indexOf(field)) as HTMLButtonElement[];
     const buttons = behind.filter(({ type }) => type === 'submit' || type === 'button');
     const known = buttons.find(button => options.button && button.matches(options.button)) ?? buttons.find(isForLogin);
-    return known ?? (options.button ? undefined : buttons.find(({ type }) => type === 'submit') ?? buttons[0]);
+    if (known || options.button) return known;
+    // One that shows the password stands beside it.
+    const { bottom } = field.getBoundingClientRect();
+    return buttons.find(({ type }) => type === 'submit') ?? buttons.find(button => button.getBoundingClientRect().top >= bottom) ?? buttons[0];
   }
 
   /**
@@ -120,6 +126,8 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     // The page's framework may have put a setter of its own on the field.
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, value);
     for (const type of ['input', 'keyup', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+    // Some forms take the value only when the field is left, and others close when all their fields are.
+    for (const type of ['blur', 'focusout']) field.dispatchEvent(new FocusEvent(type, { bubbles: type === 'focusout', relatedTarget: field }));
   }
 
   function pressEnter(field: HTMLInputElement): void {
@@ -165,7 +173,9 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
       if (usernameField) fill(usernameField, username);
       if (passwordField) fill(passwordField, password);
       const button = findButton(field);
-      if (!field.isConnected || button?.matches(':disabled')) return 'opening';
+      // A bot check that asks nobody can be a box that ticks itself. Until then, the browser doesn't send the form.
+      const unsent = 'form:has([type=checkbox]:invalid):not([novalidate]) :not([type=button], [formnovalidate])';
+      if (!field.isConnected || button?.matches(`:disabled, ${unsent}`)) return 'opening';
       field.dataset.vtFilled = answer;
       if (button) button.click();
       else pressEnter(field);
