@@ -62,8 +62,10 @@ async function takeResponse({ page, start }: Target, url: string, { headers, use
     page.send('Fetch.enable', {
       patterns: ['Request', 'Response'].map(requestStage => ({ urlPattern: '*', resourceType: 'Document', requestStage })),
     }),
-    start(),
   ]);
+  // The site's own service worker would answer where nobody takes it. All this is in force at once: only the browser's word for it waits for
+  // the empty page's process, which takes longer than most requests.
+  void Promise.allSettled([start(), page.send('Network.enable'), page.send('Network.setBypassServiceWorker', { bypass: true })]);
   const failure = page.send('Page.navigate', { url }, 0).then(({ errorText }) => {
     throw new LoadError((errorText ?? 'net::ERR_FAILED').replace('net::', ''), url);
   });

@@ -65,6 +65,11 @@ after(async () => {
 
 function answer(request: IncomingMessage, response: ServerResponse): void {
   if (request.url === '/silent') return;
+  if (request.url === '/keeper') {
+    const script = `onactivate = event => event.waitUntil(clients.claim());
+      onfetch = event => event.respondWith(new Response('kept'));`;
+    return void response.setHeader('content-type', 'text/javascript').end(script);
+  }
   if (request.url === '/refused') return void response.writeHead(500, { 'cache-control': 'no-store' }).end('{}');
   if (request.url === '/broken') {
     response.writeHead(200, { 'content-type': 'text/html', 'content-length': 999 }).write('<title>Site</title>Half a page');
@@ -193,6 +198,22 @@ test('sites hear that the user reads English, also in a profile that has stored 
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
     assert.equal(await window.runScript('String(navigator.languages)'), 'en-US,en');
+  });
+});
+
+test('a site answers itself, and not its service worker from what that has kept', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    await window.load(siteUrl);
+    await window.runScript(`new Promise(resolve => {
+      navigator.serviceWorker.oncontrollerchange = resolve;
+      navigator.serviceWorker.register('/keeper');
+    })`);
+    const ask = () => window.runScript<string>("fetch('/').then(answer => answer.text())");
+    assert.equal(await ask(), 'kept');
+    assert.match(String((await window.fetch(siteUrl)).body), /Site/);
+    await window.getAnswers();
+    assert.match(await ask(), /Site/);
+    await window.runScript('navigator.serviceWorker.getRegistration().then(worker => worker.unregister())');
   });
 });
 

@@ -175,6 +175,8 @@ export function createWindow(options: WindowOptions): AppWindow {
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
       isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || target.url) : answerDialogs(page, window),
       !options.background && applyWindowRules(page, options, pressKey),
+      // In a hidden window, a page that blends one view into the next can stand still for a second, with figures half counted up.
+      options.background && page.send('Page.addScriptToEvaluateOnNewDocument', { source: 'delete Document.prototype.startViewTransition' }),
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       page.send('Inspector.enable'),
