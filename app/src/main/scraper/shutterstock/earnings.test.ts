@@ -83,7 +83,7 @@ test('only days that differ from the store are opened, and one that stays closed
 
 test('a month that is not shown is looked at once more, and costs nothing else unless it is the latest', async () => {
   const days = { '2026-02-05': SOLD, '2026-03-04': SOLD };
-  const february = await read({ days, refuses: what => what === '2026-02' });
+  const february = await read({ days, refuses: what => what === '2026-02', error: 'Request failed with status code 503' });
   assert.deepEqual(february.asked.slice(0, 4), ['page', '2026-02', 'page', '2026-02']);
   assert.deepEqual([february.sales.length, february.lacking, february.failure], [2, ['2026-02'], '']);
   const march = await read({ days, refuses: what => what === '2026-03' });
@@ -103,6 +103,12 @@ test('a first import begins with the latest month, goes on behind what was read,
   assert.deepEqual([...new Set(asked)], ['page', '2026-03', '2026-02', '2026-01', '2025-11', 'adjustments']);
   assert.deepEqual([lacking, result!.availableEarnings, result!.initialImportComplete], [[], '$12.00', true]);
   assert.equal((await readAll({})).result!.initialImportComplete, false);
+});
+
+test('a first import has months without earnings asked for again when an earlier one has some', async () => {
+  const days = { '2026-02-05': SOLD, '2025-12-04': SOLD };
+  const { answers } = await read({ days }, {}, { earliestAssetCreationDate: '2025-11-05' });
+  assert.deepEqual(answers.flatMap(({ doubtful = [] }) => doubtful), ['2026-03', '2026-01']);
 });
 
 for (const [code, lacking, failure] of [

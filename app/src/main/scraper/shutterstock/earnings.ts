@@ -61,6 +61,8 @@ const getEarningsInternal = createEarningsReader(async (
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
+  /** Between others of a first import: a site can answer "200" and mean an error. No later update would read them. */
+  const emptyMonths: string[] = [];
 
   const months = await listMonths();
   info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${months.length} month(s)`);
@@ -108,7 +110,8 @@ const getEarningsInternal = createEarningsReader(async (
     const { rows, lacking } = readMonthlyRows(cells, month);
     const asStored: string[] = [];
     const hasOthers = rows.some(({ totalDownloads }) => parseInteger(totalDownloads));
-    const doubtful = !only && isDoubtful ? [month] : [];
+    const doubtful = rows.length > 0 ? emptyMonths.splice(0) : !only && isDoubtful ? [month] : [];
+    if (isFirstImport && rows.length === 0) emptyMonths.push(month);
     const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, doubtful, asStored, hasOthers, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {

@@ -24,7 +24,7 @@ const ELEMENTS = {
   month: '[data-testid="DesktopFilter-month"]',
   balance: '[data-testid="unpaidEarnings"]',
   table: '[data-testid="MonthlyTable"]',
-  loading: ':is([aria-busy="true"], [role="progressbar"], [data-testid*="loading" i], [data-testid*="loader" i])',
+  loading: ':is([aria-busy="true"], [role="progressbar"]:not([aria-hidden="true"]), [data-testid*="loading" i], [data-testid*="loader" i])',
 };
 
 /** The filters show that the page is there: a month without earnings has no table. */
@@ -106,7 +106,8 @@ export async function selectMonth(
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  if (view.rows.length > 0) return { cells: view.rows, isDoubtful: false };
+  // In the place of days, there can be the sentence of an error.
+  if (view.rows.some(isOfDay)) return { cells: view.rows, isDoubtful: false };
   const answer = await getAnswer(scrapeWindow, askedBefore);
   if (answer === 'error' || (answer === 'mixed' && !isRepetition)) {
     throw new Error(`Shutterstock earnings of ${month}: no days, and a request has failed.`);
@@ -149,13 +150,18 @@ export function getSettledMs(view: PeriodView, month: string): number | null {
   return days.filter(day => day.startsWith(month)).length > days.length / 2 ? ROWS_SETTLED_MS : null;
 }
 
+/** Whether the row begins with a day, however the site writes it. */
+function isOfDay([date]: string[]): boolean {
+  return /^\d|\d\D+\d|\D\d\d?$/.test(date!);
+}
+
 /** Its days, and the rows that can't be read: they must not pass for days without earnings. Leaves out a sum below the days. */
 export function readMonthlyRows(
   cells: readonly string[][], month: string,
 ): { rows: MonthlyEarningsRow[]; lacking: LackingSales[] } {
   const rows: MonthlyEarningsRow[] = [];
   const lacking: LackingSales[] = [];
-  for (const texts of cells.filter(([date]) => /^\d|\d\D+\d|\D\d\d?$/.test(date!))) {
+  for (const texts of cells.filter(isOfDay)) {
     const unreadable = MONTHLY_COLUMNS.find((column, index) => {
       const text = texts[index];
       if (text === undefined) return true;

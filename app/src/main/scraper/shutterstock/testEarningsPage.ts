@@ -27,6 +27,8 @@ interface EarningsSite {
   refuses?: (what: string) => boolean;
   /** The day whose content a dialog shows when it is opened for the nth time; by default, the right one. */
   getShownDay?: (day: string, opening: number) => string;
+  /** Stands in the place of a month that is refused. Absent: the month before stays. */
+  error?: string;
   /** Why the page can't be loaded a second time. */
   loadsOnce?: string;
   /** How long the site takes to answer, by the clock. */
@@ -48,7 +50,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  staysOpen = false, otherAnswer, loadsOnce, asksNothing = false, polling,
+  staysOpen = false, error, otherAnswer, loadsOnce, asksNothing = false, polling,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -122,7 +124,8 @@ export function createEarningsPage({
       return true;
     },
     extractCurrentMonth: (): PeriodView => {
-      showAnswer();
+      const isRefused = showAnswer() && request.isRefused;
+      if (error && isRefused) return { ...filters, rows: [[error]], hasDays: false, isLoading: false };
       const rows = Object.keys(days).filter(day => shownMonth && day.startsWith(shownMonth)).map(createRow);
       return { ...filters, rows, hasDays: rows.length > 0, isLoading: false };
     },
