@@ -17,7 +17,10 @@ const { getAgencyState, updateAgencyState } = await import('../agencies/agencySt
 const { ESP_BATCHES_URL, ensureEspLogin } = await import('./gettyLogin.ts');
 const { noteSignOut } = await import('./sessionState.ts');
 
-type Look = Partial<PageFetchResult> | 'sign-in page' | 'another site' | 'a page on the way' | Error;
+/** What the window has when the site has refused the first request from there. */
+const AFTER_REFUSAL = { 'a renewal': { status: 200 }, 'a way out': 'another site' } as const;
+
+type Look = Partial<PageFetchResult> | 'sign-in page' | 'another site' | 'a page on the way' | keyof typeof AFTER_REFUSAL | Error;
 
 const SIGNED_IN: Look = { status: 200 };
 const SIGNED_OUT: Look = { status: 401 };
@@ -49,7 +52,13 @@ async function signIn(
       if (isElsewhere) return 'https://login.example.com/';
       return shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL;
     },
-    runScript: async () => (shown === 'another site' ? SIGNED_IN : shown instanceof Error ? SIGNED_OUT : shown) as never,
+    runScript: async () => {
+      if (shown === 'another site') return SIGNED_IN as never;
+      if (shown !== 'a renewal' && shown !== 'a way out') return (shown instanceof Error ? SIGNED_OUT : shown) as never;
+      shown = AFTER_REFUSAL[shown];
+      return SIGNED_OUT as never;
+    },
+    getAnswers: async () => [],
   };
   const report = ((stage: string) => steps.push(stage)) as unknown as ProgressReporter;
   const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended, report }, {
@@ -68,9 +77,11 @@ async function signIn(
 
 for (const [title, looks, saved, byHand, steps, error] of [
   ['a session that is still there is enough', [SIGNED_IN], undefined, true, 'look', null],
+  ['and one that the page renews by itself', ['a renewal'], undefined, true, 'look', null],
   ['the saved details renew it', [SIGNED_OUT, SIGNED_IN], 'ok', true, 'look saved look', null],
   ['else the user does', ['sign-in page', SIGNED_IN], 'needsUser', true, 'look saved login look', null],
   ['a page of another site is no session', ['another site', SIGNED_IN], 'ok', true, 'look saved look', null],
+  ['also when it comes after the first refusal', ['a way out', SIGNED_IN], 'ok', true, 'look saved look', null],
   ['but it can lead on by itself', ['a page on the way'], undefined, true, 'look', null],
   ['an aborted load may have led to the sign-in page', [ABORTED, SIGNED_IN], 'ok', true, 'look saved look', null],
   ['a closed window ends it', [SIGNED_OUT], 'noCredentials', false, 'look saved login', 'signed-out'],

@@ -3,9 +3,9 @@ import { debug } from '../../platform/logger.ts';
 import type { Clock } from '../common/clock.ts';
 import { isPageOf } from '../scraper/getty/accountManagement.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
-import { pollPage } from '../scraper/pages/pageLoading.ts';
+import { createDrawnLook, pollPage } from '../scraper/pages/pageLoading.ts';
 import { lookInPage } from '../scraper/pages/pageScript.ts';
-import { requestJson } from '../scraper/pages/requestKit.ts';
+import { type PageFetchResult, requestJson } from '../scraper/pages/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../scraper/pages/site.ts';
 import { createConnectionError, ERROR_KIND, type ErrorKind, GettyScrapeError } from '../scraper/pages/siteError.ts';
@@ -22,6 +22,8 @@ const SESSION_PROBE_PATH = '/api/account/v1/users/current';
 
 const SESSION_CHECK = 'session check';
 const ARRIVAL_TIMEOUT_MS = 5000;
+/** Longer than a page can wait for its answers. */
+const RENEWAL_TIMEOUT_MS = 20_000;
 
 /** The ways to sign in, so that a test can stand in for them. */
 const waysIn = { autoLoginWithStored, loginAgency };
@@ -82,10 +84,19 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
     // Another site can stand on the way and lead on by itself. If it stays, it asks for the login, whatever it answers to a request.
     const isThere = async (): Promise<boolean> => isPageOf(contributorSite, scrapeWindow);
     if (!await pollPage(isThere, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock })) return false;
-    const { status, code } = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
-      if (isLeftPage(error)) return { status: 401, code: null };
-      throw error;
-    });
+    const probe = async (): Promise<Pick<PageFetchResult, 'status' | 'code'>> => {
+      const answer = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
+        if (!isLeftPage(error)) throw error;
+      });
+      // Meanwhile, the page can have made way for that of another site.
+      return answer && await isThere() ? answer : { status: 401 };
+    };
+    let answer = await probe();
+    if (answer.status === 401) {
+      // The page can renew a session that has run out, as soon as the site has refused its own first request.
+      answer = await pollPage(createDrawnLook(scrapeWindow, probe, clock), { timeoutMs: RENEWAL_TIMEOUT_MS, clock }) ?? answer;
+    }
+    const { status, code } = answer;
     // Without a session, the site can lead to another host, from which a page gets no answer.
     if (code && await lookInPage(scrapeWindow, (page, path) => page.isLedAway(path), SESSION_PROBE_PATH)) return false;
     // A site in trouble tells nothing about the session, and a sign-in would fail there too.
