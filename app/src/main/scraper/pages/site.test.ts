@@ -16,8 +16,9 @@ test('a page that another one names is opened at the site itself, or not at all'
 });
 
 test('a signed-out visitor is recognised in every language', () => {
-  const open = (path: string) => () => requireSitePage(
-    { ...site, signedOutPath: '/' }, 'sales', new URL('/my-sales', site.origin), { address: site.origin + path, status: 200, isBotCheck: false });
+  const open = (path: string, status = 200) => () => requireSitePage(
+    { ...site, signedOutPath: '/' }, 'sales', new URL('/my-sales', site.origin), { address: site.origin + path, status, isBotCheck: false });
   for (const path of ['/', '/es', '/es/', '/login', '/es/login.php']) assert.throws(open(path), SessionError, path);
+  assert.throws(open('/my-sales', 401), SessionError);
   for (const path of ['/my-sales', '/es/my-sales', '/es/logins']) assert.doesNotThrow(open(path), path);
 });
