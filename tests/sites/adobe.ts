@@ -130,12 +130,14 @@ function otherPayments(site: Site, query: URLSearchParams): SiteAnswer {
   if (!hasDays(site, query)) return NO_SUCH_DAYS;
   const { payments } = site.contributor.getAccount('adobe');
   const shown = payments.filter(({ time }) => isBetween(time, query.get('start_date')!, query.get('end_date')!));
-  const table = `<table>${shown.map(createPaymentHtml).join('')}</table>
+  const rows = shown.map(createPaymentHtml).join('');
+  // Narrow windows show the second table.
+  const table = `<table>${rows}</table><table hidden>${rows}</table>
     <script>
       for (const cell of document.querySelectorAll('[data-t] > [data-t]')) {
-        const text = cell.textContent;
-        cell.textContent = '';
-        setTimeout(() => { cell.textContent = text; }, ${LATE_MS / site.speed});
+        const content = cell.innerHTML;
+        cell.innerHTML = '';
+        setTimeout(() => { cell.innerHTML = content; }, ${LATE_MS / site.speed});
       }
     </script>`;
   return site.isGenerous ? statePage('Other payments', {}, table) : sitePage('Other payments', table);
@@ -144,7 +146,7 @@ function otherPayments(site: Site, query: URLSearchParams): SiteAnswer {
 function createPaymentHtml(payment: Payment): string {
   const { dateText, paymentType, amountText } = createPaymentRow(payment);
   return `<tr data-t="insights-other-payments-table-row">
-    <td data-t="insights-other-payments-table-row-date">${dateText}</td>
+    <td data-t="insights-other-payments-table-row-date">${dateText}<i hidden>1/2</i></td>
     <td data-t="insights-other-payments-transaction-type">${paymentType}</td>
     <td data-t="insights-other-payments-table-row-amount">${amountText}</td>
   </tr>`;

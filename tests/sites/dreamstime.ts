@@ -69,7 +69,7 @@ export function createDreamstime(site: Site): Hosts {
   };
 }
 
-/** Zeros hold the places of the figures until the page has got them. */
+/** Zeros hold the places of the figures until the page has got them. Those for narrow screens count up only when somebody sees them. */
 function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
@@ -85,7 +85,8 @@ function account(site: Site): SiteAnswer {
   const owner = `<script>var memberid = ${accountSummary.contributorId};</script>`;
   return page('My account', `
     ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
-    <ul class="dashboard-stats">${drawAnswer(site, zeros.join(''), [owner, ...list, more(site, links.join(''))].join(''), 2500)}</ul>`);
+    <ul class="dashboard-stats">${drawAnswer(site, zeros.join(''), [owner, ...list, more(site, links.join(''))].join(''), 2500)}</ul>
+    <ul class="dashboard-stats" hidden>${zeros.join('').replaceAll('<br>', '\n')}</ul>`);
 }
 
 /** How many files of a kind are online: a page that says nothing has none. That of all kinds counts them when it has loaded. */

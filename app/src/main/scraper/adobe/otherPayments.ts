@@ -43,16 +43,18 @@ export async function loadOtherPaymentsRange(
 /** Runs in the page. Null when there are cells without rows, or rows without some cells: they are still to come, or the page has changed. */
 function readTable(page: PageTools) {
   const select = (name: string): string => `[data-t="insights-other-payments-${name}"]`;
-  const read = (row: Element, name: string): string => page.text(select(name), row) ?? '';
-  const rows = document.querySelectorAll(select('table-row'));
+  const read = (row: Element, name: string): string => page.shownText(select(name), row) ?? '';
+  // Narrow windows can have rows of their own, which the page holds, too.
+  const rows = Array.from(document.querySelectorAll(select('table-row'))).filter(row => page.isShown(row));
   const hasCells = ['table-row-date', 'transaction-type', 'table-row-amount'].every(name => document.querySelector(select(name)));
   // A single payment can lack a cell, as while it is still to come.
   if (rows.length !== 1 && hasCells !== rows.length > 0) return null;
   return {
     language: document.documentElement.lang || navigator.language,
-    rows: Array.from(rows, row => ({
+    rows: rows.map(row => ({
       dateText: read(row, 'table-row-date'),
-      paymentType: read(row, 'transaction-type'),
+      // Its capitals can be a matter of style.
+      paymentType: page.text(select('transaction-type'), row) ?? '',
       amountText: read(row, 'table-row-amount'),
     })),
   };

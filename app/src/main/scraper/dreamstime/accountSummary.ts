@@ -88,8 +88,8 @@ function readDashboard(page: PageTools, figures: string[]): Dashboard {
   const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li')).flatMap(entry => {
     const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
     const name = heading?.toUpperCase() ?? '';
-    // A link can have the name of a figure, and other entries can change all the time.
-    return value && figures.includes(name) ? [[name, value] as const] : [];
+    // A link can have the name of a figure, and other entries can change all the time. Those for other screens can lag behind, unseen.
+    return value && figures.includes(name) && page.isShown(entry) ? [[name, value] as const] : [];
   });
   return {
     memberId: typeof memberid === 'undefined' ? '' : String(memberid).trim(),

@@ -36,6 +36,10 @@ export function createPageTools(readCount: (text: string) => number | null) {
 
     isShown: (target: Target, scope?: ParentNode): boolean => (find(target, scope)?.getClientRects().length ?? 0) > 0,
 
+    /** The first one that is shown: there can be others that are hidden, such as those of other tabs, or for small screens. */
+    findShown: (selector: string): HTMLElement | undefined => (
+      Array.from(document.querySelectorAll<HTMLElement>(selector)).find(each => each.getClientRects().length > 0)),
+
     /** Whether the site leads on from the address, as it does for whoever has no session. */
     isLedAway: async (address: string): Promise<boolean> => {
       const answer = await fetch(address, { redirect: 'manual', signal: AbortSignal.timeout(10_000) }).catch(() => null);

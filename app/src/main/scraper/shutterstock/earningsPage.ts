@@ -229,12 +229,10 @@ function chooseEntry(page: PageTools, find: typeof findMenus, filter: string, va
 /** What the page shows while a month is being loaded, and after that. */
 function extractCurrentMonth(page: PageTools, find: typeof findRows, elements: typeof ELEMENTS, month: string) {
   const getValue = (filter: string) => document.querySelector<HTMLInputElement>(`${filter} input`)?.value ?? null;
-  // There can be another one that is hidden, such as for small screens.
-  const table = Array.from(document.querySelectorAll(elements.table)).find(each => page.isShown(each));
   return {
     year: getValue(elements.year),
     month: getValue(elements.month),
-    rows: find(table).map(row => page.texts('td, th', row)),
+    rows: find(page.findShown(elements.table)).map(row => page.texts('td, th', row)),
     // Each day with downloads can be clicked.
     hasDays: document.querySelector(`[data-testid^="DateLinkCell-${month}-"]`) !== null,
     // Pages keep their signs of loading, and hide them.
