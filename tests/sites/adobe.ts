@@ -4,7 +4,7 @@ import { createDashboard, createItem, createPaymentRow, createSale } from './rec
 import { listItems, toDay, toMoneyText } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import {
-  draw, forMembers, type Hosts, leadOn, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
+  draw, forMembers, type Hosts, LATE_ANSWERS, leadOn, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/sign-in">
@@ -55,7 +55,10 @@ export function createAdobe(site: Site): Hosts {
     members[`/en${path}`] = ({ query }) => itemList(site, stage, query, status);
   }
   return {
-    contributor: Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),
+    contributor: {
+      ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),
+      ...LATE_ANSWERS,
+    },
     account: {
       '/sign-in': ({ isSignedIn }) => (isSignedIn ? leadOn(site, `${site.getOrigin('contributor')}/portfolio`) : page('Sign in', FORM)),
       'POST /sign-in': ({ form }) => {
@@ -66,26 +69,33 @@ export function createAdobe(site: Site): Hosts {
   };
 }
 
-/** When another period is chosen, its figures come a moment later. Until then, those of the last days can stay. */
+/** When another period is chosen, its figures come a moment later. Until then, those of the last days can stay. Narrow windows show others. */
 function dashboard(site: Site): SiteAnswer {
   const figures = createDashboard(site);
   const [[recent, waiting]] = showOne(site, [['-', '<i class="spinner">…</i>'], ['0', '0']]) as [[string, string]];
   return statePage('Dashboard', { contentMeta: { contentTotal: listItems(site, 'adobe', 'online').length } }, `
     ${more(site, `<a data-t="portfolio-gallery-menu-profile-link" href="${figures.publicProfileUrl}">Public profile</a>`)}
     <a data-t="portfolio-gallery-menu-type-link-" href="/portfolio">${figures.portfolioText}</a>
+    <p hidden><b data-t="user-dashboard-overview-link-cashout-available">US$0.00</b>
+      <i data-t="user-dashboard-overview-earnings"><i class="spinner">…</i></i></p>
     <a data-t="user-dashboard-overview-link-cashout-available" href="/payout">${draw(site, figures.availableEarnings, LATE_MS)}</a>
     <select name="timeFrameSelect"><option value="week">This week</option><option value="total">Lifetime</option></select>
     <b data-t="user-dashboard-overview-earnings">${recent}</b> <b data-t="user-dashboard-overview-downloads">${recent}</b>
     <script>
-      const figures = document.querySelectorAll('b');
-      document.querySelector('select').onchange = ({ target }) => {
-        if (target.value !== 'total') return;
-        for (const figure of figures) figure.innerHTML = '${waiting}';
-        fetch(location).finally(() => {
-          figures[0].textContent = ${JSON.stringify(figures.lifetimeEarnings)};
-          figures[1].textContent = ${JSON.stringify(figures.lifetimeDownloads)};
-        });
-      };
+      const figures = document.querySelectorAll('select ~ b');
+      const select = document.querySelector('select');
+      // Until then, nobody hears what is chosen.
+      setTimeout(() => {
+        select.value = 'week';
+        select.onchange = () => {
+          if (select.value !== 'total') return;
+          for (const figure of figures) figure.innerHTML = '${waiting}';
+          fetch(location).finally(() => {
+            figures[0].textContent = ${JSON.stringify(figures.lifetimeEarnings)};
+            figures[1].textContent = ${JSON.stringify(figures.lifetimeDownloads)};
+          });
+        };
+      }, ${500 / site.speed});
     </script>`);
 }
 
@@ -97,11 +107,7 @@ function itemList(site: Site, stage: Stage, query: URLSearchParams, status?: str
     const { items: content, ...pagination } = takePage(items, number, limit);
     const contentMeta = { contentTotal: pagination.total, contentPages: pagination.pages };
     if (site.isGenerous) return statePage('Files', { content, contentMeta, view: { pagination: { ...pagination, status } } });
-    if (!status) return statePage('Files', { content }, '', LATE_MS / site.speed);
-    const view = { pagination: { status } };
-    // Until the list comes, the page has an empty one.
-    const start = `<script>__react_context__ = ${JSON.stringify({ reduxState: { content: [], contentMeta: {}, view } })};</script>`;
-    return statePage('Files', { content, contentMeta, view }, start, LATE_MS / site.speed);
+    return statePage('Files', status ? { content, contentMeta, view: { pagination: { status } } } : { content }, '', LATE_MS / site.speed);
   });
 }
 
@@ -121,7 +127,8 @@ function salesEarnings(site: Site, query: URLSearchParams): SiteAnswer {
     if (site.isGenerous) return statePage('Sales', { insights, ...count, sales: { history, earnings: { available } } });
     // Days without sales can have neither.
     const [nothing] = showOne<object>(site, [{}, list, count]);
-    return statePage('Sales', { insights, ...(shown.length === 0 ? nothing : list), ...(pagination.pages > 1 && count) });
+    const state = { insights, ...(shown.length === 0 ? nothing : list), ...(pagination.pages > 1 && count) };
+    return statePage('Sales', state, '', LATE_MS / site.speed);
   });
 }
 
@@ -152,10 +159,12 @@ function createPaymentHtml(payment: Payment): string {
   </tr>`;
 }
 
-/** A page that carries its application state, some of them only after a while. */
+/** A page that carries its application state. Some ask for what they are to show, and have nothing until the answer comes. */
 function statePage(title: string, reduxState: object, content = '', lateMs = 0): SiteAnswer {
-  const state = `window.__react_context__ = "${encodeURIComponent(JSON.stringify({ reduxState }))}";`;
-  return sitePage(title, `<script>${lateMs > 0 ? `setTimeout(() => { ${state} }, ${lateMs});` : state}</script>${content}`);
+  const state = `__react_context__ = "${encodeURIComponent(JSON.stringify({ reduxState }))}";`;
+  const blank = { ...reduxState, content: [], contentMeta: { contentTotal: 0 }, sales: { history: [] } };
+  const script = `__react_context__ = ${JSON.stringify({ reduxState: blank })}; fetch('/late/${lateMs}?' + Math.random()).then(() => { ${state} });`;
+  return sitePage(title, `<script>${lateMs > 0 ? script : state}</script>${content}`);
 }
 
 function sitePage(title: string, content: string): SiteAnswer {

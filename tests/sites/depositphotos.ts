@@ -2,8 +2,8 @@ import { type Item, type Stage, getStage } from './contributor.ts';
 import { createAsset, createCells, getType, toDateText } from './records/depositphotos.ts';
 import { listEntries, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, draw, forMembers, type Hosts, json, more, page, redirect, type Route, showOne, showPage, type Site, type SiteAnswer,
-  takePage,
+  CHALLENGE, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
+  type SiteAnswer, takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/login.html" onkeyup="send.disabled = !email.value || !password.value">
@@ -44,6 +44,7 @@ const LISTS: Record<string, Stage[]> = {
 
 export function createDepositphotos(site: Site): Hosts {
   const members: Record<string, Route> = {
+    ...LATE_ANSWERS,
     '/files.html': ({ query }) => onlineList(site, query.get('type'), 1),
     '/files/page:number.html': ({ params, query }) => onlineList(site, query.get('type'), Number(params.number)),
     '/files/getitem/:id': ({ params, headers }) => {
@@ -58,7 +59,7 @@ export function createDepositphotos(site: Site): Hosts {
     '/request-earnings.html': () => {
       const balance = toMoneyText(site.contributor.getAccount('depositphotos').balance);
       return memberPage(site, 'Request earnings', `
-        <p>Available to withdraw: ${draw(site, `<b>${balance}</b>`, 1000)}</p><p>Minimum: $50.00</p>`);
+        <p>Available to withdraw: ${drawAnswer(site, '<b>$1.23</b>', `<b>${balance}</b>`, 6000)}</p><p>Minimum: $50.00</p>`);
     },
   };
   return {
@@ -152,19 +153,24 @@ function statusList(site: Site, list: string, type: string | null, number: numbe
       return `<a data-page="${other}" aria-disabled="${other > pageCount}" href="${address}">${other}</a>`;
     });
     const content = rows.join('\n') + pager.join('\n');
-    return memberPage(site, list, list === 'pending' ? draw(site, content, site.isGenerous ? 0 : LATE_MS) : tabs + content);
+    return memberPage(site, list, list === 'pending' ? drawAnswer(site, '', content, site.isGenerous ? 0 : LATE_MS) : tabs + content);
   });
 }
 
-/** An empty list has one page only. Until the sales come, a row without any holds their place. */
+/** An empty list has one page only. Until the site has answered, a row without a sale holds the place, or all are there but the latest. */
 function salesList(site: Site, number: number): SiteAnswer {
   const { items } = takeUpToLast(listEntries(site, 'depositphotos'), number, SALES_PER_PAGE);
   if (items.length === 0 && number > 1) return memberPage(site, 'Sales', '');
   const rows = items.map(entry => `<tr>${createCells(entry).map(cell => `<td>\n  ${cell} </td>`).join('')}</tr>`);
-  return memberPage(site, 'Sales', fill(site, `<table><tr>${'<td class="loading"></td>'.repeat(9)}</tr></table>`, `<table>
+  const [known] = showOne(site, [[`<tr>${'<td></td>'.repeat(9)}</tr>`], rows.slice(1)]);
+  const loading = known!.map(row => row.replaceAll('<td>', '<td class="loading">'));
+  const [before, table] = [loading, rows].map(shown => `<table>
     ${more(site, `<tr><th></th><th>File ID</th><th>File</th><th>Date</th><th>Size</th><th>Method</th><th>Before tax</th>
       <th>Tax</th><th>Net</th></tr>`)}
-    ${rows.join('\n')}</table>`));
+    ${shown.join('\n')}</table>`);
+  // Columns that stay in place are a second table over the first.
+  const fixed = more(site, `<div style="position: absolute; top: 0">${table}</div>`);
+  return memberPage(site, 'Sales', drawAnswer(site, before!, `<div style="position: relative">${table}${fixed}</div>`, 1500));
 }
 
 /** Scripts put the content in the place of what the page shows first. */

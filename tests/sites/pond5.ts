@@ -85,6 +85,7 @@ function dashboard(site: Site): SiteAnswer {
     ${more(site, `<script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>`)}
     <div class="UserHero">${profileLink}${more(site, '<b class="UserHero-username">Ada</b>')}</div>
     <div class="js-accountPageContent">
+      <div hidden><p class="Arrange"><i class="Arrange-sizeFill">Total</i><b class="Arrange-right">€0.00</b></p></div>
       ${balance('Pending', '€12.00', 300)}
       ${balance(' TOTAL ', account.availableEarnings, 6000)}
       ${more(site, balance('Total paid', '€1,234.00', 6300))}

@@ -57,7 +57,7 @@ export function createShutterstock(site: Site): Hosts {
   };
 }
 
-/** The page asks for the amount that is to be paid, and shows none until it comes. */
+/** The page asks for the amount that is to be paid, and shows none until it comes. That for narrow screens counts up only when somebody sees it. */
 function dashboard(site: Site): SiteAnswer {
   const { accountSummary } = createShutterstockRecords(site);
   const { lifetimeDownloadsRaw: count, lifetimeEarningsRaw: total } = accountSummary;
@@ -69,6 +69,7 @@ function dashboard(site: Site): SiteAnswer {
       ${accountSummary.contributorId} </div>`, 1200)}</div>
     ${more(site, `<section data-testid="images_portfolio">
       <a href="/portfolio">Portfolio</a> <a href="${accountSummary.publicProfileUrl}">Profile</a></section>`)}
+    <div hidden>${showUnpaid('$0.00')}</div>
     ${drawAnswer(site, showUnpaid(more(site, '$0.00')), showUnpaid(accountSummary.availableEarnings), 2500)}`);
 }
 

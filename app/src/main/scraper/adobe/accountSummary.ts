@@ -3,13 +3,13 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from '../pages/pageLoading.ts';
-import { inPage } from '../pages/pageScript.ts';
+import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 
-const STATISTICS_TIMEOUT_MS = 20_000;
+/** Nothing else needs these figures: an account summary can do without them. */
+const INCOMPLETE_SETTLED_MS = 15_000;
 
 const ELEMENTS = {
   profile: '[data-t="portfolio-gallery-menu-profile-link"]',
@@ -25,21 +25,23 @@ type Dashboard = ReturnType<typeof readDashboard>;
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  await openPage(scrapeWindow, site, {
+  const request = {
     step: 'account summary',
     address: agency.checkUrl,
-    isOpen: 'maybe',
     proof: `body:has(${ELEMENTS.balance}):has(${ELEMENTS.portfolio}):has(${ELEMENTS.period})`,
+    find: () => lookInPage(scrapeWindow, readDashboard, ELEMENTS),
     failure: 'Adobe account summary did not load in time.',
     clock,
-  });
-  await inPage(scrapeWindow, showLifetime, ELEMENTS.period);
-  const look = () => inPage(scrapeWindow, readDashboard, ELEMENTS);
+  };
+  // Has the page ask for the lifetime figures.
+  await openPage(scrapeWindow, site, { ...request, isOpen: 'maybe', isWhole: () => true });
   // Until the site has answered, the figures of other days can stay. And the balance can come by itself.
-  const lookAtAnswer = createDrawnLook(scrapeWindow, look, clock, shown => (
-    shown.lifetimeDownloads && shown.lifetimeEarnings && shown.availableEarnings ? DRAWN_SETTLED_MS : null));
-  // Nothing else needs these figures: an account summary can do without them.
-  const dashboard = await pollPage(lookAtAnswer, { timeoutMs: STATISTICS_TIMEOUT_MS, clock }) ?? await look();
+  const dashboard = await openPage(scrapeWindow, site, {
+    ...request,
+    isOpen: true,
+    getSettledMs: ({ lifetimeDownloads, lifetimeEarnings, availableEarnings }) => (
+      lifetimeDownloads && lifetimeEarnings && availableEarnings ? 0 : INCOMPLETE_SETTLED_MS),
+  });
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }
@@ -50,18 +52,17 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
   return { contributorId: address?.[1] ?? null, contributorName: address?.[2] ?? null, ...dashboard, scrapedAt };
 }
 
-/** Runs in the page, as the one below. */
-function showLifetime(_page: PageTools, period: string): void {
-  const choice = document.querySelector<HTMLSelectElement>(period)!;
-  choice.value = 'total';
-  choice.dispatchEvent(new Event('change', { bubbles: true }));
-}
-
-/** The lifetime figures are null while the page still loads them. */
+/** Runs in the page, and has it show the lifetime figures. They are null while it still loads them. */
 function readDashboard(page: PageTools, elements: typeof ELEMENTS) {
+  const choice = document.querySelector<HTMLSelectElement>(elements.period)!;
+  // A page whose scripts come after it puts its own period back.
+  if (choice.value !== 'total') {
+    choice.value = 'total';
+    choice.dispatchEvent(new Event('change', { bubbles: true }));
+  }
   const readFigure = (selector: string): string | null => {
     const text = page.shownText(selector);
-    return text === '' || text === '-' || document.querySelector(`${selector} .spinner`) ? null : text;
+    return text === '' || text === '-' || page.findAllShown(`${selector} .spinner`).length > 0 ? null : text;
   };
   return {
     publicProfileUrl: document.querySelector<HTMLAnchorElement>(elements.profile)?.href || null,

@@ -129,6 +129,7 @@ async function loadEarningsPage(scrapeWindow: ScrapePage, { startDate, endDate }
       statistics: insights?.statistics ?? null,
       available: sales?.earnings?.available ?? null,
     })),
+    isWhole: shown => Boolean(shown.history?.length),
     failure: 'Adobe earnings page failed: page state missing',
     clock,
   });

@@ -65,7 +65,7 @@ test('rows count when they have stopped changing; no rows or blank ones after so
     return [payments.length, Math.floor(clock.now() / 1000)];
   };
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4]);
-  assert.deepEqual(await readTable(() => 2, 3000), [2, 3]);
+  assert.deepEqual(await readTable(() => 2, 3000), [2, 4]);
   assert.deepEqual(await readTable(() => 0), [0, 6]);
   assert.deepEqual(await readTable(() => 1, 9000), [0, 6]);
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 12_000 ? 0 : 2), 0, 8000), [2, 13]);
@@ -79,7 +79,8 @@ test('a table without its rows, or whose payments all lack a cell, has changed, 
     [[0, 0, 0, 0], true], [[0, 0, 1, 0], true], [[1, 1, 0, 0], true], [[2, 1, 1, 1], true],
     [[0, 2, 2, 2], false], [[2, 2, 0, 2], false], [[2, 2, 2, 0], false],
   ] as const) {
-    const find = (selector: string) => Array(shown[parts.findIndex(part => selector.includes(`-${part}"`))]).fill({ querySelector: () => null, getClientRects: () => [1] });
+    const element = { querySelector: () => null, querySelectorAll: () => [], checkVisibility: () => true, children: [] };
+    const find = (selector: string) => Array(shown[parts.findIndex(part => selector.includes(`-${part}"`))]).fill(element);
     const document = { documentElement: { lang: 'en' }, querySelectorAll: find, querySelector: (selector: string) => find(selector)[0] };
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
     const reading = loadOtherPaymentsRange(createPage(() => ({ document })), range, createTestClock(0));

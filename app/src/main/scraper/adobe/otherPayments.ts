@@ -4,7 +4,6 @@ import { systemClock } from '../../common/clock.ts';
 import type { AdobeSale } from '../../database/normalization/agencies/adobe.ts';
 import type { DateRange, RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -13,9 +12,7 @@ import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
 /** The page fills its table after it has loaded: first the rows come, then their texts. */
-const FILLED_SETTLED_MS = 500;
 const BLANK_SETTLED_MS = 5000;
-const TABLE_TIMEOUT_MS = 30_000;
 
 type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 
@@ -26,13 +23,8 @@ export async function loadOtherPaymentsRange(
   const table = await openPage(scrapeWindow, site, {
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
-    find: createDrawnLook<PaymentTable>(
-      scrapeWindow,
-      () => lookInPage(scrapeWindow, readTable),
-      clock,
-      ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? FILLED_SETTLED_MS : BLANK_SETTLED_MS),
-    ),
-    timeoutMs: TABLE_TIMEOUT_MS,
+    find: () => lookInPage(scrapeWindow, readTable),
+    getSettledMs: ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? 0 : BLANK_SETTLED_MS),
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
@@ -44,8 +36,7 @@ export async function loadOtherPaymentsRange(
 function readTable(page: PageTools) {
   const select = (name: string): string => `[data-t="insights-other-payments-${name}"]`;
   const read = (row: Element, name: string): string => page.shownText(select(name), row) ?? '';
-  // Narrow windows can have rows of their own, which the page holds, too.
-  const rows = Array.from(document.querySelectorAll(select('table-row'))).filter(row => page.isShown(row));
+  const rows = page.findAllShown(select('table-row'));
   const hasCells = ['table-row-date', 'transaction-type', 'table-row-amount'].every(name => document.querySelector(select(name)));
   // A single payment can lack a cell, as while it is still to come.
   if (rows.length !== 1 && hasCells !== rows.length > 0) return null;

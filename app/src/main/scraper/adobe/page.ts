@@ -20,7 +20,7 @@ export interface PageState {
   } | null;
 }
 
-/** What `pick`, which runs in the page, takes of the state; null while the page has none. */
+/** Null while the page has no state. What is blank there can still be to come: some pages ask for their content by themselves. */
 export function findInState<Found>(window: ScrapePage, pick: (state: PageState) => Found): Promise<Found | null> {
   return lookInPage(window, pickFromState<Found>, pick) as Promise<Found | null>;
 }

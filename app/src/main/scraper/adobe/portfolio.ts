@@ -21,7 +21,7 @@ export async function openItemLists(
 export function createItemList(
   scrapeWindow: ScrapePage, { key, path }: Partial<ListSource> & { path: string }, clock: Clock,
 ): ItemList<WholeRow> {
-  const findPage = async () => {
+  const find = async () => {
     const state = await findInState(scrapeWindow, ({ content, contentMeta, view }) => (
       Array.isArray(content) ? { items: content, total: contentMeta?.contentTotal, status: view?.pagination?.status } : null));
     if (!key || !state) return state;
@@ -39,9 +39,9 @@ export function createItemList(
       const { items, total } = await openPage(scrapeWindow, site, {
         step: key ? `${key} list page ${page}` : `asset page ${page}`,
         address: `${path}?limit=${PAGE_SIZE}&page=${page}&sort_by=create_desc`,
-        find: findPage,
+        find,
+        isWhole: ({ items }) => items.length > 0,
         failure: `Adobe ${key ? `${key} list` : 'portfolio React'} data did not become available.`,
-        timeoutMs: 5000,
         attempts,
         retryDelayMs: 1500,
         repeatsAlways: true,

@@ -14,6 +14,7 @@ export async function getPortfolio(
     address,
     isOpen: 'maybe',
     find: () => findInState(scrapeWindow, state => state.contentMeta?.contentTotal as number ?? null),
+    isWhole: total => Number(total) > 0,
     failure: 'Adobe portfolio total was not found.',
     clock,
   });

@@ -4,7 +4,6 @@ import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, toRecord } from '../../database/assetDb/helpers.ts';
 import { toCleanText } from '../items/submissionStatus.ts';
 import { openPage, type PageRequest } from '../pages/openPage.ts';
-import { createSettledLook } from '../pages/pageLoading.ts';
 import { lookInPage, type PageFunction } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { requestText } from '../pages/requestKit.ts';
@@ -35,19 +34,19 @@ export interface SiteItem {
   thumb?: string;
 }
 
-/** Scripts fill the site's pages up to 15 seconds after these have loaded, and nothing says that there is nothing to come. */
-const LATEST_MS = 15_000;
-const SETTLED_MS = 500;
+/** Nothing says that there is nothing to come: the script that asks for it can still be on its way. */
+const EMPTY_SETTLED_MS = 2000;
 
 /** Opens a page and waits until it is filled, or until nothing comes any more. `read` runs in the page. */
 export function openFilledPage<View>(
-  window: ScrapePage, request: Omit<PageRequest<View>, 'find'> & { clock: Clock }, read: PageFunction<[], View | null>,
-  isFilled: (view: View) => boolean,
+  window: ScrapePage, request: PageRequest<View>, read: PageFunction<[], View | null>, isFilled: (view: View) => boolean,
 ): Promise<View> {
-  const find = createSettledLook(
-    () => lookInPage(window, read) as Promise<View | null>, view => (isFilled(view) ? SETTLED_MS : LATEST_MS), request.clock,
-  );
-  return openPage(window, site, { isOpen: 'maybe', timeoutMs: 2 * LATEST_MS, ...request, find });
+  return openPage(window, site, {
+    isOpen: 'maybe',
+    ...request,
+    find: () => lookInPage(window, read) as Promise<View | null>,
+    getSettledMs: view => (isFilled(view) ? 0 : EMPTY_SETTLED_MS),
+  });
 }
 
 /** The tabs above the list of files that are online. */

@@ -3,7 +3,6 @@ import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import { countAssets } from '../../database/assetDb/assetsStore.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
@@ -32,7 +31,8 @@ export async function getAccountSummary(
     address: '/account',
     isOpen: 'maybe',
     proof: '.dashboard-stats li',
-    find: createDrawnLook(scrapeWindow, () => lookAtDashboard(scrapeWindow), clock, getSettledMs),
+    find: () => lookAtDashboard(scrapeWindow),
+    getSettledMs,
     failure: 'Dreamstime account summary: balance not found',
     clock,
   });
@@ -68,10 +68,10 @@ async function lookAtDashboard(scrapeWindow: ScrapeWindow): Promise<Dashboard | 
   return dashboard;
 }
 
-/** The figures can come one by one, and count up to where they end. */
+/** The figures can come one by one. */
 function getSettledMs(dashboard: Dashboard): number {
   if (readBalance(dashboard) === null) return Infinity;
-  return isEmpty(dashboard) || !dashboard.memberId ? EMPTY_SETTLED_MS : DRAWN_SETTLED_MS;
+  return isEmpty(dashboard) || !dashboard.memberId ? EMPTY_SETTLED_MS : 0;
 }
 
 function isEmpty({ entries }: Dashboard): boolean {
@@ -85,11 +85,13 @@ function readBalance({ entries }: Dashboard): number | null {
 
 /** Runs in the page. */
 function readDashboard(page: PageTools, figures: string[]): Dashboard {
-  const entries = Array.from(document.querySelectorAll<HTMLElement>('.dashboard-stats li')).flatMap(entry => {
+  const selector = '.dashboard-stats li';
+  // The last of a name counts: one that is shown.
+  const entries = [...document.querySelectorAll<HTMLElement>(selector), ...page.findAllShown(selector)].flatMap(entry => {
     const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
     const name = heading?.toUpperCase() ?? '';
-    // A link can have the name of a figure, and other entries can change all the time. Those for other screens can lag behind, unseen.
-    return value && figures.includes(name) && page.isShown(entry) ? [[name, value] as const] : [];
+    // A link can have the name of a figure, and other entries can change all the time.
+    return value && figures.includes(name) ? [[name, value] as const] : [];
   });
   return {
     memberId: typeof memberid === 'undefined' ? '' : String(memberid).trim(),

@@ -15,12 +15,9 @@ export const site: AgencySite = {
   botCheck: /press\s*&\s*hold|confirm you are a human/i,
 };
 
-/** Longer than a page can wait for answers, and then be looked at for having no items. */
-const PAGE_TIMEOUT_MS = 30_000;
-
 /** Loads a page of the site. When that asks whether the visitor is human, the user answers. */
 export function loadPage<Found = true>(window: ScrapeWindow, request: PageRequest<Found>): Promise<Found> {
-  const read = () => openPage(window, site, { timeoutMs: PAGE_TIMEOUT_MS, ...request });
+  const read = () => openPage(window, site, request);
   return withChallengeRecovery(window, site, request, read, request.clock);
 }
 

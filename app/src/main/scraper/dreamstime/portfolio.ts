@@ -4,7 +4,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
 import { createDetailsReading } from '../items/details.ts';
 import { createItemReader, type ItemList } from '../items/itemScan.ts';
-import { createDrawnLook, findPage } from '../pages/pageLoading.ts';
+import { findPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { type DocumentRequest, getPauseMs } from '../pages/requestKit.ts';
@@ -43,10 +43,10 @@ export async function getPortfolio(
     address: `${LIST_PATH}?itemstype=all`,
     // Without a file online, there need not be a list.
     proof: onlineFiles === 0 ? '.account-content' : LIST,
-    find: createDrawnLook(scrapeWindow, async () => {
+    find: async () => {
       const text = await lookInPage(scrapeWindow, (page, read) => read(page, document), readPageCounters) ?? '';
       return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : shortTotal);
-    }, clock),
+    },
     failure: 'Dreamstime portfolio counts: online total not found',
     clock,
   });

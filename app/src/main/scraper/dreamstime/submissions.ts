@@ -4,7 +4,6 @@ import type { DetailsReading } from '../items/details.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncResult, createItemRecorder, compareCount, syncStatusLists,
 } from '../items/statusSync.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
@@ -17,8 +16,8 @@ import {
 } from './submissionStatus.ts';
 
 const CARDS = '.upload-item, .account-list__item';
-/** A list can say that it is empty while its items are still on their way, and they can come one by one. */
-const SETTLED_MS = { empty: 10_000, filling: 1000 };
+/** A list can say that it is empty while its items are still on their way. */
+const EMPTY_SETTLED_MS = 10_000;
 
 interface ListView {
   cards: ListCard[];
@@ -35,14 +34,15 @@ interface StatusListReader {
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
   async function readList({ key, path }: StatusList): Promise<ListCard[]> {
     const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
-      if (cards.some(({ id }) => id)) return SETTLED_MS.filling;
+      if (cards.some(({ id }) => id)) return 0;
       // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
-      return isEmpty || cards.length === 1 ? SETTLED_MS.empty : null;
+      return isEmpty || cards.length === 1 ? EMPTY_SETTLED_MS : null;
     };
     const { cards } = await loadPage(scrapeWindow, {
       step: `${key} list`,
       address: path,
-      find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS), clock, getSettledMs),
+      find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
+      getSettledMs,
       clock,
     });
     return cards.filter(({ id }) => id);

@@ -2,14 +2,11 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readAmount, readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { openAccountPage } from './accountManagement.ts';
 import { isPortfolioAddress } from './publicPages.ts';
-
-const PROFILE_TIMEOUT_MS = 30_000;
 
 /** Who the contributor is to buyers, and where their portfolio is. */
 export async function getAccountSummary(
@@ -18,8 +15,7 @@ export async function getAccountSummary(
   const { contributorId, portfolioName, links, rows } = await openAccountPage(scrapeWindow, {
     step: 'account profile',
     address: '/Account/Profile',
-    find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readProfile), clock),
-    timeoutMs: PROFILE_TIMEOUT_MS,
+    find: () => lookInPage(scrapeWindow, readProfile),
     failure: 'Getty authenticated account profile could not be loaded.',
     clock,
   });

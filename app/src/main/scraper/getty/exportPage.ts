@@ -1,6 +1,5 @@
 import { info } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -25,7 +24,6 @@ export type ExportForm = NonNullable<ReturnType<typeof readForm>>;
 export type ExportState = NonNullable<ReturnType<typeof readExportState>>;
 
 const FORM_ID = 'royaltiesExportForm';
-const FORM_TIMEOUT_MS = 30_000;
 /** The form can offer only this year until its other lists come. A year that comes too late would never be read. */
 const ONE_YEAR_SETTLED_MS = 5000;
 const EMPTY_LISTS_SETTLED_MS = 10_000;
@@ -49,8 +47,8 @@ export async function openExportPage(
   const form = await openAccountPage(scrapeWindow, {
     step: 'royalty export',
     address,
-    find: createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readForm, FORM_ID), clock, getSettledMs),
-    timeoutMs: FORM_TIMEOUT_MS,
+    find: () => lookInPage(scrapeWindow, readForm, FORM_ID),
+    getSettledMs,
     failure: 'Getty royalty export configuration could not be read.',
     clock,
   });

@@ -109,6 +109,7 @@ export async function getPortfolioPage(
     step,
     address: address.href,
     find: async () => findAssets(await lookAtGallery(scrapeWindow, clock), page),
+    isWhole: () => true,
     timeoutMs: 2000,
     failure: 'its asset data did not load.',
     attempts: 4,

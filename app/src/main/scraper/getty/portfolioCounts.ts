@@ -31,6 +31,7 @@ export async function getPortfolio(
       const gallery = await lookAtGallery(scrapeWindow, clock);
       return gallery?.total === null ? null : gallery;
     },
+    isWhole: () => true,
     timeoutMs: FILTER_TIMEOUT_MS,
     failure: `Getty/iStock portfolio filter could not be retrieved: ${JSON.stringify(filter)}`,
     clock,

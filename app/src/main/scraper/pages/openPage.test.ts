@@ -28,7 +28,7 @@ const list = `
   <table id="files">
     <tr id="7"><td> Grey
       heron</td><td>1,234 views</td><td hidden>12</td></tr>
-    <tr id="8"><td>Kestrel</td><td>5</td></tr>
+    <tr id="8" style="display: contents"><td>Kestrel</td><td>5</td></tr>
   </table>
   <a href="next">Next</a>`;
 const lateList = `<script>setTimeout(() => { document.body.innerHTML = '<b id="files">here</b>'; }, 400);</script>`;
@@ -40,6 +40,10 @@ Object.assign(standIn.hosts.main!, {
   '/elsewhere': () => redirect(standIn.getOrigin('main').replace('dreamstime', 'pond5')),
   '/abroad': () => redirect(`${standIn.getOrigin('nl')}/none`),
   '/form': () => page('Search', '<form action="/files/2"></form>'),
+  '/balance': () => page('Balance', `<b id="files">yesterday's</b><script>
+    fetch('/amount').then(({ ok }) => { if (ok) files.textContent = "today's"; });
+  </script>`),
+  '/amount': () => json(null),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
 
@@ -88,11 +92,11 @@ test('a moment of weakness passes, at a visitor\'s pace, and a lost connection n
 test('a page that is not as expected is loaded anew only where the reader wants it', async () => {
   let loads = 0;
   const find = async () => ((loads += 1) > 2 ? 'items' : Promise.reject(new Error('another page')));
-  const patient = { find, repeatsAlways: true, attempts: 3, retryDelayMs: 1000, clock };
+  const patient = { find, isWhole: () => true, repeatsAlways: true, attempts: 3, retryDelayMs: 1000, clock };
   assert.equal(await open('/files/1', patient), 'items');
   assert.deepEqual(clock.pauses, [1000, 2000]);
   loads = 0;
-  await assert.rejects(open('/files/1', { find, clock }), { message: 'another page' });
+  await assert.rejects(open('/files/1', { ...patient, repeatsAlways: false }), { message: 'another page' });
   loads = -5;
   await assert.rejects(open('/files/1', patient), {
     message: 'Could not load Dreamstime online list after 3 attempts. Last error: another page',
@@ -115,6 +119,19 @@ test('a page that was just loaded stays, but not an old one, or one that is not 
   await openAgain('/files/1');
   await openAgain('/files/2');
   assert.deepEqual(readLoads(), ['/files/1', '/files/2']);
+});
+
+test('a page is loaded once more when the site has refused a part of it, but not each page of a site that always does so', async () => {
+  const readBalance = () => open('/balance', { find: () => inPage(window, page => page.text('#files')), clock });
+  const refuse = (times?: number) => { standIn.trouble = { kind: 'status', status: 503, path: '/amount', times }; };
+  const countLoads = () => standIn.requests.splice(0).filter(({ path }) => path === '/balance').length;
+  countLoads();
+  for (const _ of [1, 2]) {
+    refuse(1);
+    assert.deepEqual([await readBalance(), countLoads()], ["today's", 2]);
+  }
+  refuse();
+  assert.deepEqual([await readBalance(), await readBalance(), countLoads()], ["yesterday's", "yesterday's", 3]);
 });
 
 test('a site that does not answer is asked only once more', async () => {
@@ -163,8 +180,10 @@ test('values are picked out of a document that the page requests, and out of dat
 
 test('a function in the page has its tools', async () => {
   await open('/files/1');
-  const areShown = (page: PageTools, selectors: string[]) => selectors.map(each => page.isShown(each));
-  assert.deepEqual(await inPage(window, areShown, ['td', '[hidden]', 'i']), [true, false, false]);
+  const countShown = (page: PageTools, selectors: string[]) => selectors.map(each => page.findAllShown(each).length);
+  assert.deepEqual(await inPage(window, countShown, ['tr', 'td', '[hidden]']), [2, 4, 0]);
+  const readTexts = (page: PageTools, selectors: string[]) => selectors.map(each => page.text(each));
+  assert.deepEqual(await inPage(window, readTexts, ['[hidden], tr + tr td', '[hidden]', 'i']), ['Kestrel', '12', null]);
   assert.equal(await inPage(window, page => page.shownText('tr')), 'Grey heron 1,234 views');
 });
 

@@ -1,14 +1,14 @@
 import { isLeftPage } from '../../../platform/errors.ts';
 import { info } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
-import { pollPage } from './pageLoading.ts';
+import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
 import {
   type AgencySite, createStatusError, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
 } from './site.ts';
-import { ChallengeError, createConnectionError, SiteError } from './siteError.ts';
+import { ChallengeError, createConnectionError, isRetryableStatus, SiteError } from './siteError.ts';
 
 export interface PageRequest<Found> extends SiteRequest {
   /** A whole address, or a path of the site with its query. */
@@ -17,9 +17,16 @@ export interface PageRequest<Found> extends SiteRequest {
   isOpen?: boolean | 'maybe';
   /** The element that only this page has. */
   proof?: string;
-  /** Takes what the caller wants of the page; null while that can be another one, false while it lacks something. */
+  /**
+   * Takes what the caller wants of the page; null while that can be another one, false while it lacks something. The page can ask the site
+   * for it, or for parts of it: it counts when that has been answered and nothing changes any more.
+   */
   find?: () => Promise<Found | false | null>;
-  /** How long the loaded page may take until `proof` is there and `find` finds something. Default 15 seconds. */
+  /** Whether the page has brought along what was found, so that it counts at once. */
+  isWhole?: (found: Found) => boolean;
+  /** How long what was found has to stay as it is, where a moment is not enough, as in `createDrawnLook`. */
+  getSettledMs?: (found: Found, hasAnswers: boolean) => number | null;
+  /** How long the loaded page may take until `proof` is there and `find` finds something. */
   timeoutMs?: number;
   /** The error's message when that time is up. */
   failure?: string;
@@ -27,10 +34,17 @@ export interface PageRequest<Found> extends SiteRequest {
   pauseMs?: number;
 }
 
-const PROOF_TIMEOUT_MS = 15_000;
+/** Longer than a page can wait for its answers. */
+const PROOF_TIMEOUT_MS = 20_000;
+/** Longer than it can then be looked at for having nothing. */
+const DRAWN_TIMEOUT_MS = 40_000;
 const NAVIGATION_TIMEOUT_MS = 90_000;
 /** What a page tells that is older can have changed on the site. */
 const LONGEST_FRESH_MS = 2 * 60_000;
+const REFUSED_PAUSE_MS = 3000;
+
+/** Those whose last page came without a part that the site has refused. When it does so again, it can be one that it always refuses. */
+const refusedWindows = new WeakSet<ScrapePage>();
 
 /** Loads a page and makes sure that it is the one that was asked for. */
 export async function openPage<Found = true>(
@@ -40,12 +54,21 @@ export async function openPage<Found = true>(
   const wanted = new URL(address, site.origin);
   let isOpen = request.isOpen === 'maybe' ? await isFresh(window, wanted) : request.isOpen;
   const found = await repeatAttempt(site, request, async () => {
-    if (!isOpen) {
-      info(`[${site.id}] Loading ${step}.`);
-      await window.load(wanted.href);
+    for (let isLast = refusedWindows.has(window); ; isLast = true) {
+      if (!isOpen) {
+        info(`[${site.id}] Loading ${step}.`);
+        await window.load(wanted.href);
+      }
+      isOpen = false;
+      const view = await provePage(window, site, wanted, request);
+      if (!request.find || request.isWhole?.(view)) return view;
+      // In the place of what the site has refused, a page can show zeros, or what it has kept since the last visit.
+      const isRefused = (await window.getAnswers()).some(status => isRetryableStatus(status ?? 0));
+      if (isRefused) refusedWindows.add(window);
+      else refusedWindows.delete(window);
+      if (!isRefused || isLast) return view;
+      await clock.sleep(REFUSED_PAUSE_MS);
     }
-    isOpen = false;
-    return provePage(window, site, wanted, request);
   });
   if (pauseMs > 0) await clock.sleep(pauseMs);
   return found;
@@ -92,12 +115,23 @@ async function isFresh(window: ScrapePage, wanted: URL): Promise<boolean> {
 async function provePage<Found>(
   window: ScrapePage, site: AgencySite, wanted: URL, request: PageRequest<Found>,
 ): Promise<Found> {
-  const { step, proof, find, timeoutMs = PROOF_TIMEOUT_MS, failure, clock } = request;
+  const { step, proof, find = async () => true as Found, getSettledMs = () => 0, failure, clock = systemClock } = request;
+  const isWhole = request.find ? request.isWhole : () => true;
+  const { timeoutMs = isWhole ? PROOF_TIMEOUT_MS : DRAWN_TIMEOUT_MS } = request;
+  const lookAtDrawn = createDrawnLook(window, find, clock, (found, hasAnswers) => {
+    const settledMs = getSettledMs(found, hasAnswers);
+    // Rows can come in pieces, and figures count up.
+    return settledMs === null ? null : Math.max(settledMs, DRAWN_SETTLED_MS);
+  });
+  const take = async (): Promise<Found | false | null> => {
+    const brought = isWhole ? await find() : null;
+    return brought !== null && brought !== false && isWhole?.(brought) ? brought : lookAtDrawn();
+  };
   const look = async (): Promise<Found | false | null> => {
     const view = await lookInPage(window, viewPage, proof, site.botCheck);
     if (!view) return null;
     requireSitePage(site, step, wanted, view);
-    const found = view.isProven ? await (find ? find() : true as Found) : null;
+    const found = view.isProven ? await take() : null;
     if (found === null && view.isBotCheck) throw new ChallengeError(site.name, step);
     return found;
   };

@@ -56,9 +56,11 @@ test('a page that is loaded anew, as there was another in its place, is waited f
   assert.equal(await pollPage(look, { timeoutMs: 40_000, clock }), 'today');
 });
 
-test('a page that asks for news every few seconds has settled all the same', async () => {
-  const clock = createTestClock(0);
-  const page = createTestPage(() => ({}), {});
-  page.getAnswers = async () => [200, clock.now() % 3000 < 600 ? null : 200];
-  assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, () => 10_000), { timeoutMs: 30_000, clock }), 'no sales');
-});
+for (const [everyMs, answerMs] of [[3000, 600], [11_000, 9000]] as const) {
+  test(`a page that asks for news every ${everyMs} ms, and waits for them for ${answerMs} ms, has settled all the same`, async () => {
+    const clock = createTestClock(0);
+    const page = createTestPage(() => ({}), {});
+    page.getAnswers = async () => [200, clock.now() % everyMs < answerMs ? null : 200];
+    assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, () => 10_000), { timeoutMs: 30_000, clock }), 'no sales');
+  });
+}

@@ -38,7 +38,7 @@ export async function pollPage<Found>(
  * that is waited for.
  */
 export function createSettledLook<View>(
-  look: () => Promise<View | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
+  look: () => Promise<View | false | null>, getSettledMs: (view: View) => number | null, clock: Pick<Clock, 'now'>,
 ): () => Promise<View | false | null> {
   let [lastText, lookedAt, unchangedMs] = ['', 0, 0];
   return async () => {
@@ -47,28 +47,31 @@ export function createSettledLook<View>(
     const passedMs = Math.abs(now - lookedAt);
     unchangedMs = text === lastText && passedMs < LONGEST_PAUSE_MS ? unchangedMs + passedMs : 0;
     [lastText, lookedAt] = [text, now];
-    const settledMs = view && getSettledMs(view);
+    if (view === null || view === false) return view;
+    const settledMs = getSettledMs(view);
     return settledMs === null ? null : unchangedMs >= settledMs && view;
   };
 }
 
 /**
  * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
- * there, an empty table, or what was there before. The script that asks can come late itself.
+ * there, an empty table, or what was there before. The script that asks can come late itself. `hasAnswers` is false where a page goes on
+ * waiting for too long: it can be for what it is to show, or for news.
  */
 export function createDrawnLook<View>(
-  window: ScrapePage, look: () => Promise<View | null>, clock: Pick<Clock, 'now'>, getSettledMs: (view: View) => number | null = () => 0,
+  window: ScrapePage, look: () => Promise<View | false | null>, clock: Pick<Clock, 'now'>,
+  getSettledMs: (view: View, hasAnswers: boolean) => number | null = () => 0,
 ): () => Promise<View | false | null> {
-  const lookAtDrawn = createSettledLook(look, getSettledMs, clock);
-  let [lookedAt, startedAt, quietAt, isDrawn] = [-Infinity, 0, 0, false];
+  let [lookedAt, startedAt, quietAt, isDrawn, hasAnswers] = [-Infinity, 0, 0, false, false];
+  const lookAtDrawn = createSettledLook(look, view => getSettledMs(view, hasAnswers), clock);
   return async () => {
     const now = clock.now();
     // After such a pause, it is another page.
     if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, quietAt, isDrawn] = [now, now, false];
     quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
-    const hasAnswers = now - quietAt >= DRAWN_SETTLED_MS;
-    // What it asks for from now on has as long again: it can also be loaded anew, as there was another page in its place.
-    if (hasAnswers) startedAt = now;
+    hasAnswers = now - quietAt >= DRAWN_SETTLED_MS;
+    // Only the time without them counts: the page can also be loaded anew, as there was another in its place.
+    if (hasAnswers) startedAt += now - lookedAt;
     const isQuiet = hasAnswers || now - startedAt >= LONGEST_ANSWER_MS;
     isDrawn ||= isQuiet;
     const view = isDrawn && await lookAtDrawn();

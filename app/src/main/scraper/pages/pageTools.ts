@@ -1,15 +1,23 @@
 /** What a function that runs in a page gets to work with. */
 export type PageTools = ReturnType<typeof createPageTools>;
 
-/** An element, or the selector of the first one. */
+/** An element, or a selector: that means the first one that is shown, or else the first. */
 type Target = Element | string | null | undefined;
 
 /** Runs in the page: it may use its argument and the page, and nothing else from around it. */
 export function createPageTools(readCount: (text: string) => number | null) {
   const clean = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
+  /** A page can hold the same once more, hidden, as for narrow windows or in another tab. That can be out of date, or of something else. */
+  function findAllShown(selector: string, scope: ParentNode = document): HTMLElement[] {
+    return Array.from(scope.querySelectorAll<HTMLElement>(selector)).filter(element => (
+      // A row of a grid can have no box of its own.
+      [element, ...element.children].some(box => box.checkVisibility({ visibilityProperty: true }))));
+  }
+
   function find(target: Target, scope: ParentNode = document): HTMLElement | null {
-    return (typeof target === 'string' ? scope.querySelector<HTMLElement>(target) : target as HTMLElement) ?? null;
+    if (typeof target !== 'string') return target as HTMLElement ?? null;
+    return findAllShown(target, scope)[0] ?? scope.querySelector<HTMLElement>(target);
   }
 
   /** The element's text in one line; null without the element. */
@@ -19,6 +27,8 @@ export function createPageTools(readCount: (text: string) => number | null) {
   }
 
   return {
+    findAllShown,
+
     text,
 
     texts: (selector: string, scope: ParentNode = document): string[] => {
@@ -33,12 +43,6 @@ export function createPageTools(readCount: (text: string) => number | null) {
 
     /** The first whole number in the element's text, whatever separates its thousands. */
     count: (target: Target, scope?: ParentNode): number | null => readCount(text(target, scope) ?? ''),
-
-    isShown: (target: Target, scope?: ParentNode): boolean => (find(target, scope)?.getClientRects().length ?? 0) > 0,
-
-    /** The first one that is shown: there can be others that are hidden, such as those of other tabs, or for small screens. */
-    findShown: (selector: string): HTMLElement | undefined => (
-      Array.from(document.querySelectorAll<HTMLElement>(selector)).find(each => each.getClientRects().length > 0)),
 
     /** Whether the site leads on from the address, as it does for whoever has no session. */
     isLedAway: async (address: string): Promise<boolean> => {

@@ -4,15 +4,17 @@ import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
-import { PAGE_TIMEOUT_MS, site } from './page.ts';
+import { site } from './page.ts';
 import { openProfile } from './portfolioCounts.ts';
 
-/** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
+/**
+ * The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. And while the page
+ * waits, a zero or the last balance can stand there.
+ */
 const BALANCES_SETTLED_MS = 15_000;
 /** How long the figures have to stay as they are. A dash stands for one that is still to come, or for none. */
 const FIGURES_SETTLED_MS = 2500;
@@ -38,11 +40,9 @@ export async function getAccountSummary(
     step: 'account summary',
     address: agency.checkUrl,
     isOpen: 'maybe',
-    find: createDrawnLook(
-      scrapeWindow, () => lookInPage(scrapeWindow, readDashboard), clock,
-      ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? DRAWN_SETTLED_MS : BALANCES_SETTLED_MS),
-    ),
-    timeoutMs: PAGE_TIMEOUT_MS,
+    find: () => lookInPage(scrapeWindow, readDashboard),
+    getSettledMs: ({ publicProfileUrl, balances }, hasAnswers) => (
+      hasAnswers && publicProfileUrl && balances.total ? 0 : BALANCES_SETTLED_MS),
     clock,
   });
   // Nothing else needs these figures. Who has none can be sent to the home page, as those are whose session has ended.
@@ -74,31 +74,29 @@ export function buildAccountSummary(
 }
 
 async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promise<Figures> {
+  const request = { step: 'statistics', address: '/my-statistics', proof: `${PERIOD} option[value="all"]`, clock };
   await openPage(scrapeWindow, site, {
-    step: 'statistics',
-    address: '/my-statistics',
-    proof: `${PERIOD} option[value="all"]`,
+    ...request,
     // The figures of the period that the page begins with could come after those of the chosen one, and take their place.
-    find: createDrawnLook(scrapeWindow, async () => true, clock),
-    timeoutMs: PAGE_TIMEOUT_MS,
+    find: async () => true,
     failure: 'Pond5 statistics page did not load: its period selector was not found.',
-    clock,
   });
   await inPage(scrapeWindow, chooseAllTime, PERIOD);
-  const look = createDrawnLook(
-    scrapeWindow, () => lookInPage(scrapeWindow, readFigures, PERIOD), clock,
-    figures => (Object.values(figures).every(text => /\d/.test(text)) ? FIGURES_SETTLED_MS : DASHES_SETTLED_MS),
-  );
-  const figures = await pollPage(look, { timeoutMs: PAGE_TIMEOUT_MS, clock });
-  if (!figures) throw new Error('Pond5 all-time statistics did not load.');
-  return figures;
+  return openPage(scrapeWindow, site, {
+    ...request,
+    isOpen: true,
+    find: () => lookInPage(scrapeWindow, readFigures, PERIOD, chooseAllTime),
+    getSettledMs: figures => (Object.values(figures).every(text => /\d/.test(text)) ? FIGURES_SETTLED_MS : DASHES_SETTLED_MS),
+    failure: 'Pond5 all-time statistics did not load.',
+  });
 }
 
 /** Runs in the page, as all below. Null while the page has neither the contributor's profile nor a balance. */
 function readDashboard(page: PageTools): Dashboard | null {
   const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
     || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
-  const balances = Array.from(document.querySelectorAll('.js-accountPageContent .Arrange'), row => {
+  const selector = '.js-accountPageContent .Arrange';
+  const balances = [...page.findAllShown(selector), ...document.querySelectorAll(selector)].map(row => {
     return [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)];
   });
   if (!link && balances.length === 0) return null;
@@ -107,7 +105,7 @@ function readDashboard(page: PageTools): Dashboard | null {
     contributorId,
     contributorName: contributorName ?? page.text('.UserHero-username'),
     publicProfileUrl: link ? new URL(link, location.href).href : null,
-    // The first of a name counts.
+    // The first of a name counts: one that is shown.
     balances: Object.fromEntries(balances.reverse()),
   };
 }
@@ -115,11 +113,18 @@ function readDashboard(page: PageTools): Dashboard | null {
 function chooseAllTime(_page: PageTools, period: string): void {
   const choice = document.querySelector<HTMLSelectElement>(period)!;
   choice.value = 'all';
+  choice.dataset.isChosen = 'yes';
   choice.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-function readFigures(page: PageTools, period: string): Figures | null {
-  if (document.querySelector<HTMLSelectElement>(period)?.value !== 'all') return null;
+/** When the page was loaded once more, it has to be told again. */
+function readFigures(page: PageTools, period: string, choose: typeof chooseAllTime): Figures | null {
+  const choice = document.querySelector<HTMLSelectElement>(period)!;
+  if (!choice.dataset.isChosen) {
+    choose(page, period);
+    return null;
+  }
+  if (choice.value !== 'all') return null;
   const cards = Array.from(document.querySelectorAll('.Grid-cell.u-spacing20px'), card => {
     return [page.text('.u-textUpperCase', card)?.toLowerCase(), page.text('.u-text26px', card)] as const;
   });

@@ -85,6 +85,10 @@ test('the filter of the account is set back after a failure and after a closed w
   site.onRequest = () => {};
   await signIn();
   site.isGenerous = true;
+  // The site refuses what its pages ask for, once.
+  const refused = new Set<string>();
+  site.trouble = ({ path }) => (
+    /^\/late|statistics\/all/.test(path) && refused.size < refused.add(path).size ? { kind: 'status', status: 503 } : null);
   assertUpdated(await refresh());
   site.isGenerous = false;
   assert.deepEqual(readYears(), ['2026']);

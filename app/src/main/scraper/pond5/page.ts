@@ -1,7 +1,6 @@
 import { addresses } from '../../addresses.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import type { AgencySite } from '../pages/site.ts';
 import { isSessionEnd, SiteError } from '../pages/siteError.ts';
@@ -14,8 +13,6 @@ declare global {
 export const site: AgencySite = {
   id: 'pond5', name: 'Pond5', origin: addresses.agencies.pond5.main, signedOutPath: '/',
 };
-
-export const PAGE_TIMEOUT_MS = 30_000;
 
 /** What the page of recent sales has for every member. */
 const MEMBER_PROOF = '.UserHero-profileLink, .UserHero meta[itemprop="url"], .js-accountPageContent .Arrange';
@@ -34,8 +31,7 @@ export function requireSession(window: ScrapePage, clock: Clock): (error: unknow
       address: '/my-recent-sales',
       isOpen: 'maybe',
       proof: MEMBER_PROOF,
-      find: createDrawnLook(window, async () => true, clock),
-      timeoutMs: PAGE_TIMEOUT_MS,
+      find: async () => true,
       clock,
     }).finally(() => { opening = undefined; }));
     throw new SiteError('Pond5 has shown its home page in place of what was asked for.');

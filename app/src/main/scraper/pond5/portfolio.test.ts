@@ -4,7 +4,7 @@ import { beforeEach, mock, test } from 'node:test';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { buildAccountSummary } from './accountSummary.ts';
+import { buildAccountSummary, getAccountSummary } from './accountSummary.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { site } from './page.ts';
 import { getAssetDetails, openItemLists } from './portfolio.ts';
@@ -24,6 +24,19 @@ async function scan(page: ReturnType<typeof createUploadsPage>, knownIds: number
   const items = await getAssetDetails(page as never, getAgency('pond5'), state, { clock: createTestClock() });
   return items.map(({ sourceId }) => Number(sourceId));
 }
+
+test('the last balance is not taken for the new one while the page still waits for an answer', async () => {
+  const clock = createTestClock(0);
+  const isAnswered = () => clock.now() >= 20_000;
+  const page = createTestPage({
+    readDashboard: () => ({ publicProfileUrl: `${site.origin}/artist/ada`, balances: { total: isAnswered() ? '$1,071.72' : '$963.47' } }),
+    chooseAllTime: () => null,
+    readFigures: () => ({ downloads: '7' }),
+    readProfile: () => ({ records: [], shown: ['12'] }),
+  });
+  page.getAnswers = async () => [isAnswered() ? 200 : null];
+  assert.equal((await getAccountSummary(page, getAgency('pond5'), clock)).availableEarnings, '$1,071.72');
+});
 
 test('a first import reads every page, a later scan ends with the first that brings nothing new', async () => {
   const createUploads = () => createUploadsPage({ 30: [[[9], [8], [7]], [[7], [6], [5]], [[4]]] });

@@ -4,12 +4,11 @@ import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
 import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
-import { PAGE_TIMEOUT_MS, site } from './page.ts';
+import { site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { openUploads, UPLOADS_PATH } from './uploadsPage.ts';
 
@@ -43,8 +42,7 @@ export async function openProfile(window: ScrapeWindow, profileUrl: string | nul
     const { total } = await openPage(window, { ...site, isPublic: true }, {
       step: 'public profile',
       address: requireOwnAddress(site, 'account summary', profileUrl),
-      find: createDrawnLook(window, () => findProfileCounts(window), clock),
-      timeoutMs: PAGE_TIMEOUT_MS,
+      find: () => findProfileCounts(window),
       failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
       clock,
     });
@@ -71,6 +69,7 @@ export async function getPortfolio(
     address,
     isOpen: true,
     find: async () => (await findProfileCounts(scrapeWindow))?.byName ?? null,
+    isWhole: () => true,
     failure: 'Pond5 portfolio data not found on public profile.',
     clock,
   });

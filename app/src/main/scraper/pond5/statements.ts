@@ -6,13 +6,12 @@ import type { Pond5Sale } from '../../database/normalization/agencies/pond5.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
 import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, SiteError } from '../pages/siteError.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
-import { PAGE_TIMEOUT_MS, requireSession, site } from './page.ts';
+import { requireSession, site } from './page.ts';
 
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
 
@@ -35,11 +34,8 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, hasSold: boole
     step: 'financials page',
     address: '/my-financials',
     proof: `form[action*="${STATEMENTS_PATH}"]`,
-    find: createDrawnLook(
-      scrapeWindow, () => lookInPage(scrapeWindow, readChoices), clock,
-      shown => (findYears(shown, nextYear).length > 0 ? DRAWN_SETTLED_MS : NO_YEARS_SETTLED_MS),
-    ),
-    timeoutMs: PAGE_TIMEOUT_MS,
+    find: () => lookInPage(scrapeWindow, readChoices),
+    getSettledMs: shown => (findYears(shown, nextYear).length > 0 ? 0 : NO_YEARS_SETTLED_MS),
     attempts: 4,
     retryDelayMs: 1000,
     repeatsAlways: true,

@@ -46,14 +46,21 @@ test('technical details are read as far as they go', () => {
   assert.deepEqual(read('720 x 576 @29.97 FPS, NO  SND'), [720, 576, 29.97, null, false]);
 });
 
+test('a list whose rows come one by one is read with all of them', async () => {
+  const clock = createTestClock(0);
+  const rows: [number][] = [[7], [6], [5]];
+  const page = createUploadsPage({ get 30(): [number][][] { return [rows.slice(0, clock.now() / 800)]; } });
+  assert.equal((await openUploads(page, '30', clock)).rows.length, 3);
+});
+
 test('a list is empty only when no rows come for long, also when the page waits for ever', async () => {
-  const read = async (answeredAfterMs: number) => {
+  const read = async (answeredAfterMs: number, newsEveryMs = 0) => {
     const clock = createTestClock();
     const start = clock.now();
     const isAnswered = () => clock.now() - start >= answeredAfterMs;
     const page = createUploadsPage({ get 30(): [number][][] { return [isAnswered() ? [[7]] : []]; } });
-    page.getAnswers = async () => [isAnswered() ? 200 : null];
+    page.getAnswers = async () => [isAnswered() || clock.now() % newsEveryMs > 1200 ? 200 : null];
     return (await openUploads(page, '30', clock)).rows.length;
   };
-  assert.deepEqual([await read(20_000), await read(Infinity)], [1, 0]);
+  assert.deepEqual([await read(20_000), await read(Infinity), await read(Infinity, 2000)], [1, 0, 0]);
 });

@@ -5,12 +5,11 @@ import { toNumber } from '../../database/normalization/assets/normalizer/general
 import type { RawAssetRecord } from '../../database/records.ts';
 import { type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { followNavigation, openPage } from '../pages/openPage.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS, isWaiting } from '../pages/pageLoading.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { findOwnAddress, repeatAttempt } from '../pages/site.ts';
-import { PAGE_TIMEOUT_MS, site } from './page.ts';
+import { site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
 
@@ -73,20 +72,20 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
     // The first page of another list takes the filter, too. A further one can answer with a further page of this list.
     const shown = count === 1 && !window.getUrl().includes('at_page=') ? await findFilter() : null;
     const isFiltered = (!shown || isSet(shown)) && isSet(await openPage(window, site, {
-      ...request, find: findFilter, failure: 'Pond5 upload filters could not be found.',
+      ...request, find: findFilter, isWhole: () => true, failure: 'Pond5 upload filters could not be found.',
     }));
     if (!isFiltered) await followNavigation(window, site, () => inPage(window, submitFilter, filter));
     return openPage(window, site, {
       ...request,
       isOpen: isFiltered || address === UPLOADS_PATH,
-      find: createDrawnLook(window, async () => {
+      find: async () => {
         const shown = await lookInPage(window, readTables, readFilter, TABLES);
         if (!shown?.tables || !isSet(shown.filter)) return null;
         const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
         const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
-        return { rows, next, isLoading: await isWaiting(window) };
-      }, clock, ({ rows, isLoading }) => (rows.length > 0 ? 0 : isLoading ? LATE_ROWS_MS : DRAWN_SETTLED_MS)),
-      timeoutMs: PAGE_TIMEOUT_MS,
+        return { rows, next };
+      },
+      getSettledMs: ({ rows }, hasAnswers) => (rows.length > 0 || hasAnswers ? 0 : LATE_ROWS_MS),
       failure: 'Pond5 uploads page did not show the list that was asked for.',
     });
   });

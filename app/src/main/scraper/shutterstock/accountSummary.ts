@@ -4,7 +4,6 @@ import { getAgencyDomains } from '../../agencies/agencyDomains.ts';
 import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
-import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -13,25 +12,29 @@ import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
 const UNPAID_EARNINGS = '[data-testid="unpaidEarnings"]';
 const PROFILE_LINKS = '[data-testid="images_portfolio"] a[href*="/g/"]';
 
+const LATE_BALANCE_MS = 10_000;
+
 type DashboardTexts = NonNullable<ReturnType<typeof readTexts>>;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
+  const request = { step: 'account summary', address: DASHBOARD_PATH, proof: UNPAID_EARNINGS, clock };
   const state = await openPage(scrapeWindow, site, {
-    step: 'account summary',
-    address: DASHBOARD_PATH,
+    ...request,
     isOpen: 'maybe',
-    proof: UNPAID_EARNINGS,
     find: () => findInState(scrapeWindow, pickDashboard),
-    timeoutMs: 20_000,
+    isWhole: () => true,
     failure: 'Shutterstock dashboard did not finish loading.',
-    clock,
   });
-  // Until the site has told the amount, there can be none, or "$0.00".
-  const look = createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS), clock);
-  const texts = await pollPage(look, { timeoutMs: 20_000, clock });
-  if (!texts) throw new Error('Shutterstock contributor ID could not be extracted.');
+  const texts = await openPage(scrapeWindow, site, {
+    ...request,
+    isOpen: true,
+    find: () => lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS),
+    // Until the site has told the amount, there can be none, or another.
+    getSettledMs: (_texts, hasAnswers) => (hasAnswers ? 0 : LATE_BALANCE_MS),
+    failure: 'Shutterstock contributor ID could not be extracted.',
+  });
   const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());
   info('[shutterstock] Account summary updated');
   return summary;

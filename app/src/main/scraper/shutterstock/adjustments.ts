@@ -69,5 +69,5 @@ function openAdjustmentsTab(page: PageTools, panel: string): boolean {
  */
 function showsAdjustments(page: PageTools): boolean {
   const form = /^\d+\/\d+\/\d{4}\|[-\d/]*\|[-\d]*\|.*\d/;
-  return Array.from(document.querySelectorAll('tr')).some(row => page.isShown(row) && form.test(page.texts('td, th', row).slice(1).join('|')));
+  return page.findAllShown('tr').some(row => form.test(page.texts('td, th', row).slice(1).join('|')));
 }

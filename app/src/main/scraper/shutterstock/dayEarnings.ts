@@ -179,7 +179,7 @@ function readTabBar(page: PageTools, tabs: string): string[] {
 
 /** False when there is nothing to click. */
 function clickElement(page: PageTools, selector: string): boolean {
-  const element = page.findShown(selector);
+  const [element] = page.findAllShown(selector);
   element?.click();
   return element !== undefined;
 }

@@ -198,9 +198,8 @@ function openMenu(_page: PageTools, filter: string): void {
 /** The entries of the menu that the filter names, or of each that is shown. A hint beside it can name something else. */
 function findMenus(page: PageTools, filter: string): HTMLElement[][] {
   const names = Array.from(document.querySelectorAll(`${filter} [aria-controls]`), each => each.getAttribute('aria-controls'));
-  const menus = Array.from(document.querySelectorAll('[role="listbox"]'));
-  const named = menus.filter(({ id }) => id && names.includes(id));
-  return (named.length > 0 ? named : menus.filter(menu => page.isShown(menu)))
+  const named = Array.from(document.querySelectorAll('[role="listbox"]')).filter(({ id }) => id && names.includes(id));
+  return (named.length > 0 ? named : page.findAllShown('[role="listbox"]'))
     .map(menu => Array.from(menu.querySelectorAll<HTMLElement>('[role="option"]')));
 }
 
@@ -232,7 +231,7 @@ function extractCurrentMonth(page: PageTools, find: typeof findRows, elements: t
   return {
     year: getValue(elements.year),
     month: getValue(elements.month),
-    rows: find(page.findShown(elements.table)).map(row => page.texts('td, th', row)),
+    rows: find(page.findAllShown(elements.table)[0]).map(row => page.texts('td, th', row)),
     // Each day with downloads can be clicked.
     hasDays: document.querySelector(`[data-testid^="DateLinkCell-${month}-"]`) !== null,
     // Pages keep their signs of loading, and hide them.

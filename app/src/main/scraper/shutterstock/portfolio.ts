@@ -34,7 +34,7 @@ export async function openItemLists(
           const list = await findInState(scrapeWindow, pickList);
           return list?.items ? requireList(list, kind, page) : null;
         },
-        timeoutMs: 20_000,
+        isWhole: list => list.items.length > 0,
         failure: `Timed out waiting for Shutterstock ${kind} page ${page}.`,
         attempts,
         retryDelayMs: 1500,

@@ -20,7 +20,7 @@ export async function getPortfolio(
     address: DASHBOARD_PATH,
     isOpen: 'maybe',
     find,
-    timeoutMs: 20_000,
+    isWhole: counts => counts.some(Boolean),
     failure: 'Shutterstock portfolio data could not be extracted from the dashboard.',
     clock,
   });

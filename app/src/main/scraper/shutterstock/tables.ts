@@ -108,13 +108,13 @@ function showTable(
   const tab = Array.from(document.querySelectorAll<HTMLElement>(place.tabs ?? 'no-tabs'))
     .find(button => page.text(button)!.replace(/\s*\([^(]*$/, '') === label);
   const isChosen = !place.tabs || tab?.ariaSelected === 'true';
-  const pager = page.findShown(`${place.pager} [data-testid="table-pagination"]`);
+  const [pager] = page.findAllShown(`${place.pager} [data-testid="table-pagination"]`);
   const shownNumber = Number(Array.from(pager?.children ?? [], child => page.text(child)!).find(text => /^\d+$/.test(text)) ?? 1);
   // "of 3", or "3 of 3" in any language. Without it, the button tells.
   const isLast = page.text(pager?.querySelector('[data-testid="pagination-countTotal"]'))?.match(/\d+/g)
     ?.every(number => Number(number) === shownNumber);
   const next = pager?.querySelector<HTMLElement>('button[aria-label="next page"]:not(:disabled)');
-  const rows = find(page.findShown(place.table));
+  const rows = find(page.findAllShown(place.table)[0]);
   const view = {
     isWanted: isChosen && shownNumber === number,
     tab: page.text(tab),

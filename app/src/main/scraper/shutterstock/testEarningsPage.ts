@@ -107,7 +107,7 @@ export function createEarningsPage({
     asked.push('page');
     [shownMonth, openDay, openLabel, shownRows, answers] = [null, '', '', [], []];
     Object.assign(filters, { year: '', month: '' });
-    return { document: { querySelector: () => ({ textContent: '' }), getElementById: () => null } };
+    return { document: { querySelector: () => ({}), querySelectorAll: () => [], getElementById: () => null } };
   }, {
     readYears: () => [2025, 2026],
     openMenu: () => null,
