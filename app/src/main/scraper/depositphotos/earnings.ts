@@ -57,6 +57,15 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
 
 /** Runs in the page. Headings and signs of loading have no digits. */
 function pickRows(page: PageTools): string[][] {
-  const rows = Array.from(document.querySelectorAll('table tr'), row => page.texts('td', row));
-  return rows.filter(cells => /\d/.test(cells.join()));
+  const tables = Array.from(document.querySelectorAll('table'), table => ({
+    rows: Array.from(table.rows, row => page.texts('td', row)).filter(cells => /\d/.test(cells.join())),
+    box: table.getBoundingClientRect(),
+  }));
+  // Columns that stay in place while the others move are often a second table over the first, with the same rows or the first cells of each.
+  // A table below has sales of its own, also equal ones. A hidden one, such as for narrow windows, stands nowhere.
+  return tables.flatMap(({ rows, box }, index) => {
+    const isCopy = tables.slice(0, index).some(first => box.top < (first.box.bottom || Infinity)
+      && rows.every((cells, number) => first.rows[number]?.join().includes(cells.join())));
+    return isCopy ? [] : rows;
+  });
 }
