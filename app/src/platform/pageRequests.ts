@@ -1,19 +1,29 @@
 import type { DevtoolsSession } from './devtools.ts';
+import type { ScriptAnswer } from './types.ts';
+
+/** Times and the like, by which pages keep their requests out of the browser's store. */
+const PASSING_NUMBERS = /\d{6,}/g;
 
 /**
  * Gives a function that tells how the page's own site has answered its scripts, also from another of its hosts. It follows them from its first
  * call on. From then on, no service worker answers in the site's place.
  */
-export function followRequests(page: DevtoolsSession): () => Promise<(number | null)[]> {
-  const answers = new Map<string, number | null>();
+export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswer[]> {
+  const answers = new Map<string, ScriptAnswer>();
   let following: Promise<unknown> | null = null;
 
   page.on('Network.requestWillBeSent', ({ requestId, type, request }) => {
-    if (request.isSameSite && (type === 'Fetch' || type === 'XHR')) answers.set(requestId, null);
+    if (!request.isSameSite || (type !== 'Fetch' && type !== 'XHR')) return;
+    const asked = `${request.url} ${request.postData ?? ''}`.replace(PASSING_NUMBERS, '');
+    answers.set(requestId, { asked, status: null });
   });
+  const note = (requestId: string, status: number): void => {
+    const answer = answers.get(requestId);
+    if (answer?.status === null) answers.set(requestId, { ...answer, status });
+  };
   // The end of an answer that no script reads is never told.
-  page.on('Network.responseReceived', ({ requestId, response }) => { if (answers.has(requestId)) answers.set(requestId, response.status); });
-  page.on('Network.loadingFailed', ({ requestId }) => { if (answers.get(requestId) === null) answers.set(requestId, 0); });
+  page.on('Network.responseReceived', ({ requestId, response }) => note(requestId, response.status));
+  page.on('Network.loadingFailed', ({ requestId }) => note(requestId, 0));
   page.on('Page.frameNavigated', ({ frame }) => { if (!frame.parentId) answers.clear(); });
 
   return async () => {

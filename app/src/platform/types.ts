@@ -84,6 +84,14 @@ export interface SessionResponse {
  * One native window with one page. It can be used as soon as it is made: commands wait until the window exists.
  * Questions about its state answer at once. Commands to a window that has gone reject with its name.
  */
+/** How a page's own site has answered what one of its scripts has asked. */
+export interface ScriptAnswer {
+  /** The address, and what was sent there: pages ask for the same in the same words. */
+  asked: string;
+  /** The HTTP status; 0 where no answer came, null while it is awaited. */
+  status: number | null;
+}
+
 export interface AppWindow {
   readonly id: number;
   readonly session: string;
@@ -98,10 +106,10 @@ export interface AppWindow {
   getUrl(): string;
   isLoading(): boolean;
   /**
-   * How its own site has answered what the page's scripts have asked it since it was loaded, in this order: the HTTP status, 0 where no answer
-   * came, and null while it is awaited. Knows only of requests that have begun since this was first called.
+   * How its own site has answered what the page's scripts have asked it since it was loaded, in this order. Knows only of requests that have
+   * begun since this was first called.
    */
-  getAnswers(): Promise<(number | null)[]>;
+  getAnswers(): Promise<ScriptAnswer[]>;
 
   /**
    * Resolves when the page has loaded; rejects with a `LoadError` (the browser's code and the redacted address),

@@ -64,7 +64,7 @@ after(async () => {
 });
 
 function answer(request: IncomingMessage, response: ServerResponse): void {
-  if (request.url === '/silent') return;
+  if (request.url?.startsWith('/silent')) return;
   if (request.url === '/keeper') {
     const script = `onactivate = event => event.waitUntil(clients.claim());
       onfetch = event => event.respondWith(new Response('kept'));`;
@@ -224,12 +224,15 @@ test('a window knows how the site answers its page, also where no script reads t
     const answers = [await window.getAnswers()];
     await ask(siteUrl.replace('site', 'other') + '/silent');
     answers.push(await window.getAnswers());
-    await ask(siteUrl.replace('site', 'data.site') + '/silent');
-    await window.runScript('fetch("/refused").then(() => {})');
+    await ask(siteUrl.replace('site', 'data.site') + '/silent?since=1772704800123&page=2');
+    await window.runScript(`fetch("/refused", { method: 'POST', body: 'balance' }).then(() => {})`);
     answers.push(await window.getAnswers());
     await window.load(siteUrl);
     answers.push(await window.getAnswers());
-    assert.deepEqual(answers, [[], [], [null, 500], []]);
+    assert.deepEqual(answers, [[], [], [
+      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, status: null },
+      { asked: `${siteUrl}/refused balance`, status: 500 },
+    ], []]);
   });
 });
 

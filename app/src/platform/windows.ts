@@ -13,7 +13,7 @@ import { lendFile, runScript } from './pageScripts.ts';
 import { waitUntil } from './patience.ts';
 import { fetchInSession } from './sessionFetch.ts';
 import { type Target, allowPopups, closeTarget } from './targets.ts';
-import type { AppWindow, Bounds, Size, WindowEvents, WindowOptions } from './types.ts';
+import type { AppWindow, Bounds, ScriptAnswer, Size, WindowEvents, WindowOptions } from './types.ts';
 import { type ApplicationKey, applyWindowRules, keepTitle } from './windowRules.ts';
 
 const LOAD_TIMEOUT_MS = 90_000;
@@ -33,7 +33,7 @@ interface OpenWindow {
   targetId: string;
   page: DevtoolsSession;
   loading: PageLoading;
-  getAnswers: () => Promise<(number | null)[]>;
+  getAnswers: () => Promise<ScriptAnswer[]>;
   port: MessagePort | null;
 }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
-import { createTestPage as createPage } from '../pages/testPage.ts';
+import { createTestPage as createPage, toAnswers } from '../pages/testPage.ts';
 import { buildOtherPayments, loadOtherPaymentsRange, normalizePaymentType } from './otherPayments.ts';
 import { createTestPage } from './testPage.ts';
 
@@ -59,7 +59,7 @@ test('rows count when they have stopped changing; no rows or blank ones after so
     const clock = createTestClock(0);
     const rows = () => Array(getRowCount(clock.now())).fill(clock.now() < blankMs ? { ...row, amountText: '' } : row);
     const page = createTestPage(() => null, { readTable: () => ({ language: 'en', rows: rows() }) });
-    page.getAnswers = async () => [clock.now() < waitingMs ? null : 200];
+    page.getAnswers = async () => toAnswers([clock.now() < waitingMs ? null : 200]);
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
     return [payments.length, Math.floor(clock.now() / 1000)];

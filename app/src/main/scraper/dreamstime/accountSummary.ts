@@ -63,7 +63,7 @@ async function lookAtDashboard(scrapeWindow: ScrapeWindow): Promise<Dashboard | 
   const canBeEmpty = dashboard?.memberId && countAssets(site.id) === 0;
   if (dashboard && isEmpty(dashboard) && !canBeEmpty) {
     // When the site was out of order as the page asked for the figures, the zeros stay.
-    for (const status of await scrapeWindow.getAnswers()) requireNoTrouble(site, 'account summary', status ?? 0);
+    for (const { status } of await scrapeWindow.getAnswers()) requireNoTrouble(site, 'account summary', status ?? 0);
   }
   return dashboard;
 }

@@ -43,6 +43,7 @@ Object.assign(standIn.hosts.main!, {
   '/balance': () => page('Balance', `<b id="files">yesterday's</b><script>
     fetch('/amount').then(({ ok }) => { if (ok) files.textContent = "today's"; });
   </script>`),
+  '/news': () => page('News', `<b id="files">7 files</b><script>fetch('/amount?since=' + Date.now());</script>`),
   '/amount': () => json(null),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
@@ -132,6 +133,17 @@ test('a page is loaded once more when the site has refused a part of it, but not
   }
   refuse();
   assert.deepEqual([await readBalance(), await readBalance(), countLoads()], ["yesterday's", "yesterday's", 3]);
+});
+
+test('a request that the site leaves open holds up two pages, and no further one', async () => {
+  const readMs = async () => {
+    const start = clock.now();
+    await open('/news', { find: () => inPage(window, page => page.text('#files')), clock });
+    return clock.now() - start;
+  };
+  standIn.trouble = { kind: 'hang', path: '/amount' };
+  const [first, second, third] = [await readMs(), await readMs(), await readMs()];
+  assert.ok(first > 15_000 && second > 15_000 && third < 5000, `${first}, ${second}, ${third}`);
 });
 
 test('a site that does not answer is asked only once more', async () => {

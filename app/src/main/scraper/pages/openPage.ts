@@ -1,6 +1,7 @@
 import { isLeftPage } from '../../../platform/errors.ts';
 import { info } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
+import { noteAnswers } from './pageAnswers.ts';
 import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
@@ -8,7 +9,7 @@ import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
 import {
   type AgencySite, createStatusError, createStructureError, repeatAttempt, requireSitePage, type SiteRequest, type SiteView,
 } from './site.ts';
-import { ChallengeError, createConnectionError, isRetryableStatus, SiteError } from './siteError.ts';
+import { ChallengeError, createConnectionError, SiteError } from './siteError.ts';
 
 export interface PageRequest<Found> extends SiteRequest {
   /** A whole address, or a path of the site with its query. */
@@ -43,9 +44,6 @@ const NAVIGATION_TIMEOUT_MS = 90_000;
 const LONGEST_FRESH_MS = 2 * 60_000;
 const REFUSED_PAUSE_MS = 3000;
 
-/** Those whose last page came without a part that the site has refused. When it does so again, it can be one that it always refuses. */
-const refusedWindows = new WeakSet<ScrapePage>();
-
 /** Loads a page and makes sure that it is the one that was asked for. */
 export async function openPage<Found = true>(
   window: ScrapePage, site: AgencySite, request: PageRequest<Found>,
@@ -54,19 +52,14 @@ export async function openPage<Found = true>(
   const wanted = new URL(address, site.origin);
   let isOpen = request.isOpen === 'maybe' ? await isFresh(window, wanted) : request.isOpen;
   const found = await repeatAttempt(site, request, async () => {
-    for (let isLast = refusedWindows.has(window); ; isLast = true) {
+    for (let isLast = false; ; isLast = true) {
       if (!isOpen) {
         info(`[${site.id}] Loading ${step}.`);
         await window.load(wanted.href);
       }
       isOpen = false;
       const view = await provePage(window, site, wanted, request);
-      if (!request.find || request.isWhole?.(view)) return view;
-      // In the place of what the site has refused, a page can show zeros, or what it has kept since the last visit.
-      const isRefused = (await window.getAnswers()).some(status => isRetryableStatus(status ?? 0));
-      if (isRefused) refusedWindows.add(window);
-      else refusedWindows.delete(window);
-      if (!isRefused || isLast) return view;
+      if (!request.find || request.isWhole?.(view) || !await noteAnswers(window) || isLast) return view;
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });

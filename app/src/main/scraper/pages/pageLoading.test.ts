@@ -3,7 +3,7 @@ import { test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
 import { createDrawnLook, createSettledLook, pollPage } from './pageLoading.ts';
-import { createTestPage } from './testPage.ts';
+import { createTestPage, toAnswers } from './testPage.ts';
 
 test('polling ends with the first find or with the time, and looks once more after a long sleep', async () => {
   let time = 0;
@@ -34,7 +34,7 @@ for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as
     const answeredAt = clock.now() + answeredAfterMs;
     const isAnswered = () => clock.now() >= answeredAt;
     const page = createTestPage(() => ({}), {});
-    page.getAnswers = async () => [200, isAnswered() ? 200 : null];
+    page.getAnswers = async () => toAnswers([200, isAnswered() ? 200 : null]);
     const look = createDrawnLook(page, async () => (isAnswered() ? 'sales' : 'zeros'), clock);
     assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), shown);
   });
@@ -43,7 +43,7 @@ for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as
 test('a page that begins to ask late is read with what it gets', async () => {
   const clock = createTestClock(0);
   const page = createTestPage(() => ({}), {});
-  page.getAnswers = async () => (clock.now() < 2500 ? [] : [clock.now() < 6000 ? null : 200]);
+  page.getAnswers = async () => toAnswers(clock.now() < 2500 ? [] : [clock.now() < 6000 ? null : 200]);
   const look = createDrawnLook(page, async () => (clock.now() < 6500 ? 'yesterday' : 'today'), clock, () => 2000);
   assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), 'today');
 });
@@ -51,7 +51,7 @@ test('a page that begins to ask late is read with what it gets', async () => {
 test('a page that is loaded anew, as there was another in its place, is waited for again', async () => {
   const clock = createTestClock(0);
   const page = createTestPage(() => ({}), {});
-  page.getAnswers = async () => (clock.now() < 20_000 ? [] : [clock.now() < 24_000 ? null : 200]);
+  page.getAnswers = async () => toAnswers(clock.now() < 20_000 ? [] : [clock.now() < 24_000 ? null : 200]);
   const look = createDrawnLook(page, async () => (clock.now() < 20_000 ? null : clock.now() < 24_500 ? 'yesterday' : 'today'), clock);
   assert.equal(await pollPage(look, { timeoutMs: 40_000, clock }), 'today');
 });
@@ -60,7 +60,7 @@ for (const [everyMs, answerMs] of [[3000, 600], [11_000, 9000]] as const) {
   test(`a page that asks for news every ${everyMs} ms, and waits for them for ${answerMs} ms, has settled all the same`, async () => {
     const clock = createTestClock(0);
     const page = createTestPage(() => ({}), {});
-    page.getAnswers = async () => [200, clock.now() % everyMs < answerMs ? null : 200];
+    page.getAnswers = async () => toAnswers([200, clock.now() % everyMs < answerMs ? null : 200]);
     assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, () => 10_000), { timeoutMs: 30_000, clock }), 'no sales');
   });
 }

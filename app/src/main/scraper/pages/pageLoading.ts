@@ -1,4 +1,5 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
+import { isWaiting } from './pageAnswers.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
 export interface PollOptions {
@@ -78,11 +79,6 @@ export function createDrawnLook<View>(
     lookedAt = clock.now();
     return isQuiet && view;
   };
-}
-
-/** Whether the page's scripts wait for an answer of its own site. Leaves out what they had asked `before`, when it had so many answers. */
-export async function isWaiting(window: ScrapePage, before = 0): Promise<boolean> {
-  return (await window.getAnswers()).includes(null, before);
 }
 
 /**

@@ -1,6 +1,12 @@
 import { runInNewContext } from 'node:vm';
 
+import type { ScriptAnswer } from '../../../platform/types.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
+
+/** The answers to as many requests for different things. */
+export function toAnswers(statuses: readonly (number | null)[]): ScriptAnswer[] {
+  return statuses.map((status, index) => ({ asked: `/${index}`, status }));
+}
 
 export interface TestPage extends ScrapePage {
   /** The addresses that were loaded, oldest first. */

@@ -4,6 +4,7 @@ import { beforeEach, mock, test } from 'node:test';
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { toAnswers } from '../pages/testPage.ts';
 import { buildAccountSummary, getAccountSummary } from './accountSummary.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { site } from './page.ts';
@@ -34,7 +35,7 @@ test('the last balance is not taken for the new one while the page still waits f
     readFigures: () => ({ downloads: '7' }),
     readProfile: () => ({ records: [], shown: ['12'] }),
   });
-  page.getAnswers = async () => [isAnswered() ? 200 : null];
+  page.getAnswers = async () => toAnswers([isAnswered() ? 200 : null]);
   assert.equal((await getAccountSummary(page, getAgency('pond5'), clock)).availableEarnings, '$1,071.72');
 });
 

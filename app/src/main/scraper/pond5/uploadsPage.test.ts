@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
+import { toAnswers } from '../pages/testPage.ts';
 import { createUploadsPage } from './testPage.ts';
 import { buildAssets, openUploads } from './uploadsPage.ts';
 
@@ -59,7 +60,7 @@ test('a list is empty only when no rows come for long, also when the page waits 
     const start = clock.now();
     const isAnswered = () => clock.now() - start >= answeredAfterMs;
     const page = createUploadsPage({ get 30(): [number][][] { return [isAnswered() ? [[7]] : []]; } });
-    page.getAnswers = async () => [isAnswered() || clock.now() % newsEveryMs > 1200 ? 200 : null];
+    page.getAnswers = async () => toAnswers([isAnswered() || clock.now() % newsEveryMs > 1200 ? 200 : null]);
     return (await openUploads(page, '30', clock)).rows.length;
   };
   assert.deepEqual([await read(20_000), await read(Infinity), await read(Infinity, 2000)], [1, 0, 0]);

@@ -1,6 +1,7 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { isWaiting, pollPage } from '../pages/pageLoading.ts';
+import { isWaiting } from '../pages/pageAnswers.ts';
+import { pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';

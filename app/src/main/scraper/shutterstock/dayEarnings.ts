@@ -1,6 +1,7 @@
 import type { Clock } from '../../common/clock.ts';
 import type { StoredSales } from '../../database/records.ts';
-import { createSettledLook, isWaiting, pollPage } from '../pages/pageLoading.ts';
+import { isWaiting } from '../pages/pageAnswers.ts';
+import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
-import { createTestPage } from '../pages/testPage.ts';
+import { createTestPage, toAnswers } from '../pages/testPage.ts';
 import { createTableReader, type TableView } from './tables.ts';
 import { createItemRow } from './testEarningsPage.ts';
 
@@ -20,7 +20,7 @@ async function readTables(
     return { isWanted, hasNextPage, tab: '', rows: file ? [createItemRow([file, 1, 0.1])] : [] };
   };
   // Each look finds another request that was refused.
-  const page = Object.assign(createTestPage(() => ({}), { showTable }), { getAnswers: async () => Array<number>(count).fill(500) });
+  const page = Object.assign(createTestPage(() => ({}), { showTable }), { getAnswers: async () => toAnswers(Array<number>(count).fill(500)) });
   const readTable = createTableReader(page, createTestClock());
   const isWhole = ({ rows }: TableView): boolean => rows.length >= rowCount;
   const read = () => readTable({ table: '', pager: '' }, { label: 'Items', isWhole, lastPageSettledMs: 1, acceptsOldRows })

@@ -1,6 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import { createConnectionError } from '../pages/siteError.ts';
-import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
+import { createTestPage as createPage, type TestPage, toAnswers } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow, TableView } from './tables.ts';
@@ -153,11 +153,11 @@ export function createEarningsPage({
       return { isWanted: true, tab: null, rows: shownRows, hasNextPage: false };
     },
   });
-  const getAnswers = async (): Promise<(number | null)[]> => [
+  const getAnswers: TestPage['getAnswers'] = async () => toAnswers([
     ...(polling === 'long' ? [null] : []),
     ...(asksNothing ? [] : answers).map(({ shownAt, status }) => (clock.now() < shownAt ? null : status)),
     ...(polling === 'anew' ? [null] : []),
-  ];
+  ]);
   return Object.assign(page, { asked, getAnswers });
 }
 
