@@ -15,15 +15,19 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
   page.on('Network.requestWillBeSent', ({ requestId, type, request }) => {
     if (!request.isSameSite || (type !== 'Fetch' && type !== 'XHR')) return;
     const asked = `${request.url} ${request.postData ?? ''}`.replace(PASSING_NUMBERS, '');
-    answers.set(requestId, { asked, status: null });
+    answers.set(requestId, { asked, status: null, size: 0 });
   });
   const note = (requestId: string, status: number): void => {
     const answer = answers.get(requestId);
-    if (answer?.status === null) answers.set(requestId, { ...answer, status });
+    if (answer) answer.status ??= status;
   };
-  // The end of an answer that no script reads is never told.
   page.on('Network.responseReceived', ({ requestId, response }) => note(requestId, response.status));
   page.on('Network.loadingFailed', ({ requestId }) => note(requestId, 0));
+  // The end of an answer that no script reads is never told.
+  page.on('Network.dataReceived', ({ requestId, dataLength }) => {
+    const answer = answers.get(requestId);
+    if (answer) answer.size += dataLength;
+  });
   page.on('Page.frameNavigated', ({ frame }) => { if (!frame.parentId) answers.clear(); });
 
   return async () => {

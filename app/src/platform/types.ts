@@ -90,6 +90,8 @@ export interface ScriptAnswer {
   asked: string;
   /** The HTTP status; 0 where no answer came, null while it is awaited. */
   status: number | null;
+  /** How many bytes of it have come. */
+  size: number;
 }
 
 export interface AppWindow {

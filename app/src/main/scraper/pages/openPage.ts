@@ -2,7 +2,7 @@ import { isLeftPage } from '../../../platform/errors.ts';
 import { info } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
 import { noteAnswers } from './pageAnswers.ts';
-import { createDrawnLook, DRAWN_SETTLED_MS, pollPage } from './pageLoading.ts';
+import { createDrawnLook, pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
@@ -31,7 +31,7 @@ export interface PageRequest<Found> extends SiteRequest {
   timeoutMs?: number;
   /** The error's message when that time is up. */
   failure?: string;
-  /** How long to stay on the finished page before the next step. */
+  /** How long to stay on the loaded page in all, before the next step. */
   pauseMs?: number;
 }
 
@@ -51,11 +51,13 @@ export async function openPage<Found = true>(
   const { step, address, pauseMs = 0, clock = systemClock } = request;
   const wanted = new URL(address, site.origin);
   let isOpen = request.isOpen === 'maybe' ? await isFresh(window, wanted) : request.isOpen;
+  let loadedAt = -Infinity;
   const found = await repeatAttempt(site, request, async () => {
     for (let isLast = false; ; isLast = true) {
       if (!isOpen) {
         info(`[${site.id}] Loading ${step}.`);
         await window.load(wanted.href);
+        loadedAt = clock.now();
       }
       isOpen = false;
       const view = await provePage(window, site, wanted, request);
@@ -63,7 +65,8 @@ export async function openPage<Found = true>(
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });
-  if (pauseMs > 0) await clock.sleep(pauseMs);
+  const restMs = loadedAt + pauseMs - clock.now();
+  if (restMs > 0) await clock.sleep(restMs);
   return found;
 }
 
@@ -108,14 +111,10 @@ async function isFresh(window: ScrapePage, wanted: URL): Promise<boolean> {
 async function provePage<Found>(
   window: ScrapePage, site: AgencySite, wanted: URL, request: PageRequest<Found>,
 ): Promise<Found> {
-  const { step, proof, find = async () => true as Found, getSettledMs = () => 0, failure, clock = systemClock } = request;
+  const { step, proof, find = async () => true as Found, getSettledMs, failure, clock = systemClock } = request;
   const isWhole = request.find ? request.isWhole : () => true;
   const { timeoutMs = isWhole ? PROOF_TIMEOUT_MS : DRAWN_TIMEOUT_MS } = request;
-  const lookAtDrawn = createDrawnLook(window, find, clock, (found, hasAnswers) => {
-    const settledMs = getSettledMs(found, hasAnswers);
-    // Rows can come in pieces, and figures count up.
-    return settledMs === null ? null : Math.max(settledMs, DRAWN_SETTLED_MS);
-  });
+  const lookAtDrawn = createDrawnLook(window, find, clock, getSettledMs);
   const take = async (): Promise<Found | false | null> => {
     const brought = isWhole ? await find() : null;
     return brought !== null && brought !== false && isWhole?.(brought) ? brought : lookAtDrawn();

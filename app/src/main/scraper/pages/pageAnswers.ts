@@ -1,3 +1,4 @@
+import type { ScriptAnswer } from '../../../platform/types.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 import { isRetryableStatus } from './siteError.ts';
 
@@ -9,7 +10,19 @@ const ALWAYS = 2;
 
 /** Whether the page's scripts wait for an answer of its own site. Leaves out what they had asked `before`, when it had so many answers. */
 export async function isWaiting(window: ScrapePage, before = 0): Promise<boolean> {
-  const answers = (await window.getAnswers()).slice(before);
+  return isAwaited(window, (await window.getAnswers()).slice(before));
+}
+
+export const NO_ANSWERS = '[]';
+
+/** Describes what the page's scripts have got until now, which can still be on its way; null while they wait. */
+export async function describeAnswers(window: ScrapePage): Promise<string | null> {
+  const answers = await window.getAnswers();
+  // A page that asks for news all the time gets the same each time.
+  return isAwaited(window, answers) ? null : JSON.stringify([...new Map(answers.map(({ asked, size }) => [asked, size]))]);
+}
+
+function isAwaited(window: ScrapePage, answers: ScriptAnswer[]): boolean {
   return answers.some(({ asked, status }) => status === null && (vainRequests.get(window)?.get(asked) ?? 0) < ALWAYS);
 }
 

@@ -40,11 +40,15 @@ for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as
   });
 }
 
-test('a page that begins to ask late is read with what it gets', async () => {
+test('a page that begins to ask late is read with all that it gets', async () => {
   const clock = createTestClock(0);
   const page = createTestPage(() => ({}), {});
-  page.getAnswers = async () => toAnswers(clock.now() < 2500 ? [] : [clock.now() < 6000 ? null : 200]);
-  const look = createDrawnLook(page, async () => (clock.now() < 6500 ? 'yesterday' : 'today'), clock, () => 2000);
+  page.getAnswers = async () => {
+    const [answer] = toAnswers([clock.now() < 4000 ? null : 200]);
+    // A long answer over a slow connection.
+    return clock.now() < 1900 ? [] : [{ ...answer!, size: Math.min(clock.now(), 7000) }];
+  };
+  const look = createDrawnLook(page, async () => (clock.now() < 7500 ? 'yesterday' : 'today'), clock);
   assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), 'today');
 });
 

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { isWaiting } from './pageAnswers.ts';
+import { describeAnswers, NO_ANSWERS } from './pageAnswers.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
 export interface PollOptions {
@@ -14,7 +14,9 @@ const LONGEST_PAUSE_MS = 3000;
 /** A page can also wait for something that has nothing to do with what it shows, and for ever. */
 const LONGEST_ANSWER_MS = 15_000;
 /** A page draws what it has got some time after the answer. */
-export const DRAWN_SETTLED_MS = 1000;
+const DRAWN_SETTLED_MS = 1000;
+/** The script that asks for what a page is to show can come late itself. Nothing tells whether there is one. */
+const UNASKED_SETTLED_MS = 2000;
 
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
@@ -56,28 +58,35 @@ export function createSettledLook<View>(
 
 /**
  * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
- * there, an empty table, or what was there before. The script that asks can come late itself. `hasAnswers` is false where a page goes on
+ * there, an empty table, or what was there before. `hasAnswers` is false where a page goes on
  * waiting for too long: it can be for what it is to show, or for news.
  */
 export function createDrawnLook<View>(
   window: ScrapePage, look: () => Promise<View | false | null>, clock: Pick<Clock, 'now'>,
   getSettledMs: (view: View, hasAnswers: boolean) => number | null = () => 0,
 ): () => Promise<View | false | null> {
-  let [lookedAt, startedAt, quietAt, isDrawn, hasAnswers] = [-Infinity, 0, 0, false, false];
-  const lookAtDrawn = createSettledLook(look, view => getSettledMs(view, hasAnswers), clock);
+  let [lookedAt, startedAt, quietSince, hasBegun, hasAnswers] = [-Infinity, 0, 0, false, false];
+  let lastAnswers: string | null = null;
+  const lookAtDrawn = createSettledLook(look, view => {
+    const settledMs = getSettledMs(view, hasAnswers);
+    // Rows can come in pieces, and figures count up.
+    return settledMs === null ? null : Math.max(settledMs, DRAWN_SETTLED_MS);
+  }, clock);
   return async () => {
     const now = clock.now();
     // After such a pause, it is another page.
-    if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, quietAt, isDrawn] = [now, now, false];
-    quietAt = await isWaiting(window) ? Infinity : Math.min(quietAt, now);
-    hasAnswers = now - quietAt >= DRAWN_SETTLED_MS;
+    if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, hasBegun, lastAnswers] = [now, false, null];
+    const answers = await describeAnswers(window);
+    if (answers === null || answers !== lastAnswers) quietSince = now;
+    lastAnswers = answers;
+    hasAnswers = now - quietSince >= (answers === NO_ANSWERS ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS);
     // Only the time without them counts: the page can also be loaded anew, as there was another in its place.
     if (hasAnswers) startedAt += now - lookedAt;
-    const isQuiet = hasAnswers || now - startedAt >= LONGEST_ANSWER_MS;
-    isDrawn ||= isQuiet;
-    const view = isDrawn && await lookAtDrawn();
+    const isLate = now - startedAt >= LONGEST_ANSWER_MS;
+    hasBegun ||= answers !== null || isLate;
+    const view = hasBegun && await lookAtDrawn();
     lookedAt = clock.now();
-    return isQuiet && view;
+    return (hasAnswers || isLate) && view;
   };
 }
 

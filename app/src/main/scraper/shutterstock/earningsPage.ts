@@ -48,12 +48,13 @@ export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyC
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
     proof: PAGE_PROOF,
+    // Its filters need a moment until they listen.
+    find: async () => true,
     timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Shutterstock earnings page did not finish loading.',
     attempts: 4,
     retryDelayMs: 1500,
     repeatsAlways: true,
-    pauseMs: 750,
     clock,
   }).catch((error: unknown) => {
     // All sales are read from this page: without a connection to it, each day would fail for itself.
