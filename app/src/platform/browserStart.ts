@@ -19,6 +19,8 @@ export const QUIET_FLAGS = [
 export const FULL_SPEED_WHILE_HIDDEN_FLAGS = [
   '--disable-backgrounding-occluded-windows', '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',
+  // The pages that a window has left would keep their connections for a minute, and a site gets only six.
+  '--disable-back-forward-cache',
 ];
 
 export const OWN_PAGES_FLAGS = [

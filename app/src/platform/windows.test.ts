@@ -78,6 +78,10 @@ function answer(request: IncomingMessage, response: ServerResponse): void {
   if (request.url === '/waiting') {
     return void response.setHeader('content-type', 'text/html').end('<img src="/silent">A page whose picture never comes');
   }
+  if (request.url?.startsWith('/news')) {
+    return void response.setHeader('content-type', 'text/html').end('<script>new EventSource("/events")</script>News');
+  }
+  if (request.url === '/events') return void response.setHeader('content-type', 'text/event-stream').write(':\n\n');
   if (request.url === '/leads-on') {
     return void response.setHeader('content-type', 'text/html').end('<script>onload = () => location.replace("/")</script>');
   }
@@ -264,6 +268,12 @@ test('every wait for a page ends, with its reason', async () => {
     await window.close();
     await loading;
     await assert.rejects(window.runScript('1'), /runScript: window closed/);
+  });
+});
+
+test('pages that wait for news do not hold up those that follow', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    for (let count = 1; count <= 7; count += 1) await window.load(`${siteUrl}/news?${count}`, { timeoutMs: 20_000 });
   });
 });
 
