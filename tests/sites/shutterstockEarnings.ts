@@ -96,7 +96,7 @@ export function showEarnings(site: Site): SiteAnswer {
     count: showOne(site, ['NUMBER von PAGES', 'of PAGES', ''])[0]!,
   };
   const hasAdjustments = site.isGenerous || sales.some(({ amount }) => amount < 0);
-  const tab = site.isGenerous ? 'aria-controls="tabpanel-Adjustments">Anpassungen' : '>Adjustments';
+  const tab = site.isGenerous ? 'aria-controls="tabpanel-Adjustments">Anpassungen' : `>${keepWidth('Adjustments')}`;
   const { headers, body } = statePage('Einnahmen', props!, `
     <header data-testid="EarningsSummaryPageHeader">
       ${more(site, '<span data-testid="unpaidEarnings">Unpaid earnings: $0.00</span>')}
@@ -105,8 +105,13 @@ export function showEarnings(site: Site): SiteAnswer {
       ${hasAdjustments ? `<button role="tab" ${tab}</button>` : ''}</div>
     <p role="progressbar" style="visibility: hidden">…</p><p role="progressbar" style="opacity: 0">…</p><p role="progressbar" aria-hidden="true"></p>
     <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
-    <script>(${runEarningsPage})(${JSON.stringify(options)});</script>`);
+    <script>(${runEarningsPage})(${JSON.stringify(options)}, ${keepWidth});</script>`);
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };
+}
+
+/** A label that is there once more, hidden, to be as wide as when it is bold. */
+function keepWidth(label: string): string {
+  return `<span>${label}</span><b style="visibility: hidden">${label}</b>`;
 }
 
 /** The cells of each day, newest first. */
@@ -151,7 +156,7 @@ function sum(values: number[]): number {
  * counts. The page doesn't say when an answer is late or missing: an item table goes on to show its old rows, and a month its sign of
  * loading.
  */
-function runEarningsPage(options: PageOptions): void {
+function runEarningsPage(options: PageOptions, keepWidth: (label: string) => string): void {
   const { speed, isGenerous, years, ...period } = options;
   const later = (ms: number, act: () => void) => setTimeout(act, ms / speed);
   const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
@@ -281,7 +286,8 @@ function runEarningsPage(options: PageOptions): void {
     const bar = dialog.querySelector('[data-testid="ProductTabFilters"]');
     if (!bar) return;
     bar.innerHTML = products.map(({ key, label, downloads }, index) => {
-      return `<button aria-selected="${key === getChosen()!.key}">${label.replace('&', '&amp;')}${index % 2 === 0 ? '<br>' : ' '}(${downloads})</button>`;
+      const text = `${label.replace('&', '&amp;')}${index % 2 === 0 ? '<br>' : ' '}(${downloads})`;
+      return `<button aria-selected="${key === getChosen()!.key}">${isGenerous ? keepWidth(text) : text}</button>`;
     }).join('');
     bar.querySelectorAll('button').forEach((button, index) => {
       button.onclick = () => {

@@ -20,10 +20,20 @@ export function createPageTools(readCount: (text: string) => number | null) {
     return findAllShown(target, scope)[0] ?? scope.querySelector<HTMLElement>(target);
   }
 
+  /** Without its hidden parts: a label can have itself once more in bold, to keep that width. */
+  function readShown(element: Element): string {
+    const isHidden = getComputedStyle(element).visibility !== 'visible';
+    return Array.from(element.childNodes, node => {
+      if (!(node instanceof Element)) return node instanceof Text ? node.data : '';
+      const { display, visibility } = getComputedStyle(node);
+      return display === 'none' || (visibility !== 'visible' && !isHidden) ? '' : readShown(node);
+    }).join('');
+  }
+
   /** The element's text in one line; null without the element. */
   function text(target: Target, scope?: ParentNode): string | null {
     const element = find(target, scope);
-    return element && clean(element.textContent ?? '');
+    return element && clean(readShown(element));
   }
 
   return {
