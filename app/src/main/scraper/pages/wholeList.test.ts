@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+
+import { drawInView, json, page } from '../../../../../tests/sites/site.ts';
+import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import type { AgencySite } from './site.ts';
+
+const { site: standIn, openWindow } = await startRefreshes('dreamstime');
+const { openPage } = await import('./openPage.ts');
+const { inPage } = await import('./pageScript.ts');
+const { readWholeList } = await import('./wholeList.ts');
+
+for (const method of ['log', 'warn', 'error'] as const) mock.method(console, method, () => {});
+
+const site: AgencySite = { id: 'dreamstime', name: 'Dreamstime', origin: standIn.getOrigin('main') };
+/** Every third sale is like the one before it. */
+const sales = Array.from({ length: 30 }, (_, index) => `sale ${index % 3 === 2 ? index - 1 : index}`);
+const rows = sales.map(sale => `<p class="sale">${sale}</p>`);
+const window = await openWindow();
+
+Object.assign(standIn.hosts.main!, {
+  '/whole': () => page('Sales', rows.join('')),
+  '/in-view': () => page('Sales', drawInView(rows)),
+  '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
+    new IntersectionObserver(async ([{ isIntersecting }]) => {
+      const known = document.querySelectorAll('.sale').length;
+      if (isIntersecting && known < ${rows.length}) end.insertAdjacentHTML('beforebegin', await (await fetch('/more/' + known)).json());
+    }).observe(end);
+  </script>`),
+  '/more/:known': ({ params }: { params: { known: string } }) => json(rows.slice(Number(params.known), Number(params.known) + 12).join('')),
+});
+
+for (const address of ['/whole', '/in-view', '/growing']) {
+  test(`each sale is read once: ${address}`, async () => {
+    // Then the page is loaded anew.
+    standIn.trouble = { kind: 'status', status: 503, path: '/more/:known', times: 1 };
+    const read = () => readWholeList(window, '.sale', isOpen => openPage(window, site, {
+      step: 'sales', address, isOpen, find: () => inPage(window, page => page.texts('.sale')),
+    }));
+    assert.deepEqual(await read(), sales);
+  });
+}
