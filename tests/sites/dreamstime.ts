@@ -4,7 +4,7 @@ import {
 } from './records/dreamstime.ts';
 import { MONTHS, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, drawAnswer, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
+  CHALLENGE, drawAnswer, drawInView, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
   type SiteAnswer, takePage,
 } from './site.ts';
 
@@ -207,9 +207,10 @@ function statusList(site: Site, path: string): SiteAnswer {
       <span class="extension">${name.split('.').at(-1)!.toUpperCase()}</span>
       <p>Date: ${toShortDateText(item)}</p></div>`;
   });
+  const list = site.isGenerous && cards.length > 0 ? drawInView(cards) : cards.join('');
   const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
   const template = more(site, '<div class="upload-item" id="template" hidden></div>');
-  return page('Files', `<section>${template}${drawAnswer(site, '<div class="upload-item" id="1"></div>', cards.join('') || notice!, 1500)}</section>`);
+  return page('Files', `<section>${template}${drawAnswer(site, '<div class="upload-item" id="1"></div>', list || notice!, 1500)}</section>`);
 }
 
 /** That a list has pages can be seen always, and how many only sometimes. */

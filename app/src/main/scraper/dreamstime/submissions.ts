@@ -8,6 +8,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { readWholeList } from '../pages/wholeList.ts';
 import type { SubmissionSyncContext } from '../readers.ts';
 import { loadPage, NO_ITEMS, site } from './page.ts';
 import { findOnlineItems } from './portfolio.ts';
@@ -16,7 +17,7 @@ import {
 } from './submissionStatus.ts';
 
 const CARDS = '.upload-item, .account-list__item';
-/** A list can say that it is empty while its items are still on their way. */
+/** A list can say that it is empty while its page still waits for the items. */
 const EMPTY_SETTLED_MS = 10_000;
 
 interface ListView {
@@ -33,18 +34,20 @@ interface StatusListReader {
 
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
   async function readList({ key, path }: StatusList): Promise<ListCard[]> {
-    const getSettledMs = ({ cards, isEmpty }: ListView): number | null => {
+    const getSettledMs = ({ cards, isEmpty }: ListView, hasAnswers: boolean): number | null => {
       if (cards.some(({ id }) => id)) return 0;
       // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
-      return isEmpty || cards.length === 1 ? EMPTY_SETTLED_MS : null;
+      if (!isEmpty && cards.length !== 1) return null;
+      return hasAnswers ? 0 : EMPTY_SETTLED_MS;
     };
-    const { cards } = await loadPage(scrapeWindow, {
+    const cards = await readWholeList(scrapeWindow, CARDS, async isOpen => (await loadPage(scrapeWindow, {
       step: `${key} list`,
       address: path,
+      isOpen,
       find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
       getSettledMs,
       clock,
-    });
+    })).cards);
     return cards.filter(({ id }) => id);
   }
 
@@ -86,7 +89,7 @@ export const recordOnlineSubmissions = createItemRecorder(normalizeAsset);
 
 /** Runs in the page. */
 function readCards(page: PageTools, selector: string, emptyText: RegExp): ListView {
-  const cards = Array.from(document.querySelectorAll(selector), (card): ListCard => {
+  const cards = page.findAllShown(selector).map((card): ListCard => {
     const text = page.text(card)!;
     const link = card.querySelector<HTMLElement>('a[data-id], a[href*="/upload/edit"]');
     const ownId = card.matches('.upload-item') ? card.id : /File ID\D{0,3}(\d+)/.exec(text)?.[1];
