@@ -2,8 +2,7 @@ import { type FileColumn, fillTable } from '../../../../../shared/fileTable.ts';
 import { type SalesAnalyticsPoint, type SalesExportPayload, pointChangePercent } from '../../../../../shared/sales.ts';
 import { saveImagePdf, savePicture } from '../../../exports/output.ts';
 import { t } from '../../../shell/translations.ts';
-import { formatChange } from '../../../texts/formats.ts';
-import { metricLabel, metricValue } from '../labels.ts';
+import { metricLabel } from '../labels.ts';
 import { type GraphAnswer, getDrawnSeries, readLook } from './answer.ts';
 import { summarizeFilters } from './footer.ts';
 import { chartDateLabel } from './formatting.ts';
@@ -11,7 +10,6 @@ import { createExportPicture } from './picture.ts';
 import { listMetrics } from './pointTip.ts';
 import { readTable } from './table.ts';
 import type { SalesColumn } from './tableColumns.ts';
-import type { TableRow } from './tableModel.ts';
 
 export type ExportFormat = 'csv' | 'pdf' | 'png' | 'svg';
 
@@ -65,23 +63,16 @@ function createGraphExport(answer: GraphAnswer): SalesExportPayload {
 
 /** As on the page; a CSV file has plain amounts to calculate with. */
 function createTableExport(answer: GraphAnswer, format: 'csv' | 'pdf'): SalesExportPayload {
-  const { options: { metric, isMonthly }, columns, rows } = readTable(answer);
-  const getCell = (column: SalesColumn, row: TableRow) => {
-    if (column.kind === 'period') return column.read(row);
-    if (column.kind === 'amount') return format === 'pdf' ? metricValue(metric, column.read(row)) : column.read(row);
-    const change = column.read(row);
-    return change === null ? '' : formatChange(change);
-  };
+  const { columns, rows } = readTable(answer);
   const placesOf = (kind: SalesColumn['kind']) => columns.flatMap((column, place) => (column.kind === kind ? [place] : []));
   return {
     format,
     title: 'sales-table',
     heading: t('page.sales.title'),
     period: summarizeFilters(answer),
-    headers: columns.map(({ heading }) => heading),
-    rows: rows.map(row => columns.map(column => getCell(column, row))),
+    ...fillTable(columns, rows, format),
     tablePdf: true,
-    monthlyTable: isMonthly,
+    monthlyTable: columns.some(({ merged }) => merged),
     valueColumns: placesOf('amount'),
     percentColumns: placesOf('change'),
     yearTotalRows: rows.flatMap(({ isYearTotal }, index) => (isYearTotal ? [index] : [])),

@@ -232,7 +232,7 @@ test('table and comparison are as they were left, the overview begins anew', asy
 
 test('a file holds what is shown', async () => {
   const tables: SalesExportPayload[] = [];
-  const { page, calls, settle } = await openSales({
+  const { page, calls, readTexts, settle } = await openSales({
     answers: { exportSales2History: (table: SalesExportPayload) => { tables.push(table); return { canceled: false }; } },
   });
   const exportAs = async (format: string) => {
@@ -252,8 +252,10 @@ test('a file holds what is shown', async () => {
   await exportAs('CSV');
   await page.click('#sales-mode-table');
   await exportAs('PDF');
+  await page.selectOption('#sales-table-metric', 'downloads');
   await settle();
-  const [graph, table] = tables;
+  for (const format of ['PDF', 'CSV']) await exportAs(format);
+  const [graph, table, ...counts] = tables;
   assert.deepEqual(graph!.headers, ['Period', 'Series', 'Earnings', 'Downloads', 'RPI', 'vs previous point']);
   assert.deepEqual(graph!.rows.slice(0, 4), [
     ['Dec 2025', 'Pond5', 0, 0, 0, null], ['Jan 2026', 'Pond5', 30, 6, 0.03, null], ['Feb 2026', 'Pond5', 40, 8, 0.04, 33.333333],
@@ -261,6 +263,8 @@ test('a file holds what is shown', async () => {
   ]);
   assert.deepEqual(table!.rows[0], ['2026', 'Q1', 'Feb', 'US$200.00', 'US$40.00', 'US$5.00', 'US$245.00']);
   assert.deepEqual([table!.monthlyTable, table!.valueColumns, table!.percentColumns], [true, [3, 4, 5, 6], []]);
+  assert.deepEqual(await readTexts('#sales-table-scroll tbody tr:first-child'), ['2026 Q1 Feb 40 8 1 49']);
+  assert.deepEqual(counts.map(({ rows }) => rows[0]!.slice(3)), [['40', '8', '1', '49'], [40, 8, 1, 49]]);
 });
 
 test('the expanded graph leaves nothing behind it to the keyboard, and ends with Escape or another page', async () => {

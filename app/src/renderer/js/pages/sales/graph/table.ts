@@ -1,14 +1,11 @@
 import { createElement, createSwatch, findElement } from '../../../elements.ts';
-import { formatChange } from '../../../texts/formats.ts';
-import { metricValue } from '../labels.ts';
+import { NO_VALUE } from '../../../texts/formats.ts';
 import { type GraphAnswer, getSeries } from './answer.ts';
 import { readChoice } from './filters.ts';
-import { getTrend } from './pointTip.ts';
 import { type SalesColumn, listColumns } from './tableColumns.ts';
 import { type ChangeBasis, type TableOptions, type TableRow, analyticsTableRows } from './tableModel.ts';
 
 interface SalesTable {
-  options: TableOptions;
   columns: SalesColumn[];
   rows: TableRow[];
 }
@@ -24,7 +21,7 @@ export function readTable(answer: GraphAnswer): SalesTable {
     hasYearTotals: findElement<HTMLInputElement>('sales-table-year-totals').checked,
   };
   const series = getSeries(answer);
-  return { options, columns: listColumns(series, options), rows: analyticsTableRows(series, options) };
+  return { columns: listColumns(series, options), rows: analyticsTableRows(series, options) };
 }
 
 export function renderAnalyticsTable(answer: GraphAnswer): void {
@@ -45,18 +42,14 @@ function createHeading({ heading, look, colour }: SalesColumn): HTMLElement {
   return createElement('th', { scope: 'col', className: look }, ...(colour ? [createSwatch(colour)] : []), heading);
 }
 
-function createRow({ options, columns, rows }: SalesTable, index: number): HTMLElement {
+function createRow({ columns, rows }: SalesTable, index: number): HTMLElement {
   const row = rows[index]!;
   return createElement('tr', { className: row.isYearTotal ? 'is-total' : '' }, ...columns.flatMap(column => {
-    const { look: className } = column;
-    if (column.kind === 'amount') return [createElement('td', { className }, metricValue(options.metric, column.read(row)))];
-    if (column.kind === 'change') {
-      const change = column.read(row);
-      return [createElement('td', { className: `${className} ${getTrend(change)}` }, formatChange(change))];
-    }
-    const text = column.read(row);
-    if (row.isYearTotal || !column.merged) return [createElement('th', { scope: 'row', className }, text)];
-    const rowSpan = countMerged(rows, index, column.merged);
+    const { kind, look: className, merged } = column;
+    const text = String(column.getCell(row, 'pdf'));
+    if (kind !== 'period') return [createElement('td', { className: `${className} ${column.getTrend?.(row) ?? ''}` }, text || NO_VALUE)];
+    if (row.isYearTotal || !merged) return [createElement('th', { scope: 'row', className }, text)];
+    const rowSpan = countMerged(rows, index, merged);
     if (rowSpan === 0) return [];
     return [createElement('th', { scope: 'row', rowSpan, className: `${className} is-merged` }, createElement('span', {}, text))];
   }));

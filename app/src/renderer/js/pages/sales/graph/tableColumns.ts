@@ -1,29 +1,25 @@
+import type { FileColumn } from '../../../../../shared/fileTable.ts';
 import { t } from '../../../shell/translations.ts';
-import { formatMonthName } from '../../../texts/formats.ts';
+import { formatChange, formatMonthName } from '../../../texts/formats.ts';
+import { metricValue } from '../labels.ts';
 import type { GraphSeries } from './answer.ts';
+import { getTrend } from './pointTip.ts';
 import type { TableOptions, TableRow } from './tableModel.ts';
 
-/** A column of the sales table, on the page and in its files. */
-export type SalesColumn = {
-  heading: string;
+/** A column of the sales table and of its files. The page shows what a PDF does. */
+export interface SalesColumn extends FileColumn<TableRow, string | number> {
+  kind: 'period' | 'amount' | 'change';
   /** The classes of its cells. */
   look: string;
   /** The class that gives an agency's colour. */
   colour?: string;
-} & ({
-  kind: 'period';
   /** The months of the same year or quarter share one cell. */
   merged?: 'year' | 'quarter';
-  read(row: TableRow): string;
-} | {
-  kind: 'amount';
-  read(row: TableRow): number;
-} | {
-  kind: 'change';
-  read(row: TableRow): number | null;
-});
+  /** The class that colours a gain or a loss. */
+  getTrend?(row: TableRow): string;
+}
 
-export function listColumns(series: GraphSeries[], { isMonthly, changeBasis }: TableOptions): SalesColumn[] {
+export function listColumns(series: GraphSeries[], { metric, isMonthly, changeBasis }: TableOptions): SalesColumn[] {
   const names = [...series.map(({ name, colour }) => ({ heading: name, colour })), { heading: t('sales.total') }];
   return [
     ...listPeriodColumns(isMonthly),
@@ -34,13 +30,14 @@ export function listColumns(series: GraphSeries[], { isMonthly, changeBasis }: T
         ...name,
         kind: 'amount',
         look: isTotal ? 'is-number is-sum is-fixed-end' : 'is-number',
-        read: ({ values }) => values[index]!,
+        getCell: ({ values }, format) => (format === 'pdf' ? metricValue(metric, values[index]!) : values[index]!),
       };
       const change: SalesColumn = {
         heading: '%',
         kind: 'change',
         look: isTotal ? 'is-number is-change is-fixed-end' : 'is-number is-change',
-        read: ({ changes }) => changes[index]!,
+        getCell: ({ changes }) => (changes[index] === null ? '' : formatChange(changes[index])),
+        getTrend: ({ changes }) => getTrend(changes[index]!),
       };
       return changeBasis ? [amount, change] : [amount];
     }),
@@ -50,7 +47,7 @@ export function listColumns(series: GraphSeries[], { isMonthly, changeBasis }: T
 /** What stands before the amounts: year, quarter and month, or the year alone. */
 function listPeriodColumns(isMonthly: boolean): SalesColumn[] {
   if (!isMonthly) {
-    return [{ heading: t('sales.period'), kind: 'period', look: 'is-fixed is-period is-year', read: ({ year }) => year }];
+    return [{ heading: t('sales.period'), kind: 'period', look: 'is-fixed is-period is-year', getCell: ({ year }) => year }];
   }
   return [
     {
@@ -58,20 +55,20 @@ function listPeriodColumns(isMonthly: boolean): SalesColumn[] {
       kind: 'period',
       look: 'is-fixed is-year',
       merged: 'year',
-      read: ({ year, isYearTotal }) => (isYearTotal ? '' : year),
+      getCell: ({ year, isYearTotal }) => (isYearTotal ? '' : year),
     },
     {
       heading: t('sales.quarter'),
       kind: 'period',
       look: 'is-fixed is-quarter',
       merged: 'quarter',
-      read: ({ quarter, isYearTotal }) => (isYearTotal ? '' : `Q${quarter}`),
+      getCell: ({ quarter, isYearTotal }) => (isYearTotal ? '' : `Q${quarter}`),
     },
     {
       heading: t('sales.period'),
       kind: 'period',
       look: 'is-fixed is-period',
-      read: ({ year, period, isYearTotal }) => (
+      getCell: ({ year, period, isYearTotal }) => (
         isYearTotal ? `${t('sales.total')} ${year}` : formatMonthName(Number(period.slice(5)) - 1)),
     },
   ];
