@@ -2,7 +2,7 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import { describeAnswers, NO_ANSWERS } from './pageAnswers.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
-export interface PollOptions {
+interface PollOptions {
   timeoutMs: number;
   intervalMs?: number;
   clock?: Pick<Clock, 'now' | 'sleep'>;
