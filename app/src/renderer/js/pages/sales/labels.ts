@@ -52,5 +52,9 @@ export function agencyLabel(id: string | undefined): string {
 }
 
 export function metricValue(metric: SalesMetric, value: number): string {
-  return metric === 'downloads' ? formatNumber(value) : formatMoney(value);
+  return isMoney(metric) ? formatMoney(value) : formatNumber(value);
+}
+
+export function isMoney(metric: SalesMetric): boolean {
+  return metric !== 'downloads';
 }

@@ -4,6 +4,7 @@ import {
   type BarOptions, type Box, type Place, type Plot, type Size, findLargest, layOutBars, placeColumns, rangeValues, scaleTo,
 } from '../../../charts/layout.ts';
 import type { Point } from '../../../charts/smoothing.ts';
+import { isMoney } from '../labels.ts';
 import { type GraphLook, type GraphSeries, SHARE_OF } from './answer.ts';
 
 export interface GraphScene {
@@ -78,7 +79,7 @@ function layOutSecondary(
 }
 
 function findAxisMaximum(largest: number, metric: SalesMetric): number {
-  return niceAxisMaximum(largest, undefined, metric === 'downloads');
+  return niceAxisMaximum(largest, undefined, !isMoney(metric));
 }
 
 /**
