@@ -107,7 +107,8 @@ export function createEarningsPage({
     asked.push('page');
     [shownMonth, openDay, openLabel, shownRows, answers] = [null, '', '', [], []];
     Object.assign(filters, { year: '', month: '' });
-    return { document: { querySelector: () => ({}), querySelectorAll: () => [], getElementById: () => null } };
+    const document = { querySelector: () => ({ childNodes: [] }), querySelectorAll: () => [], getElementById: () => null };
+    return { document, getComputedStyle: () => ({}) };
   }, {
     readYears: () => [2025, 2026],
     openMenu: () => null,
