@@ -6,7 +6,7 @@ import {
 import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
-import type { PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
+import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
 import { MOST_UNLISTED } from '../scraper/items/nextPage.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
@@ -17,14 +17,14 @@ interface OnlineScan {
 }
 
 /** Reads the portfolio's counts and the items that came online since the last scan. */
-export async function scanOnlineItems(run: RefreshRun): Promise<OnlineScan> {
+export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSummary): Promise<OnlineScan> {
   const { agency, reader, scrapeWindow, assetState, report, details, clock } = run;
   const isFirstImport = !assetState.initialImportComplete;
   const db = getDatabase();
   const save = isFirstImport ? saveInSlices : saveAtOnce;
 
   report('portfolio');
-  const portfolio = await reader.getPortfolio(scrapeWindow, agency, clock);
+  const portfolio = await reader.getPortfolio(scrapeWindow, agency, clock, accountSummary);
   savePortfolioSnapshot(agency.id, portfolio);
 
   report('assets');

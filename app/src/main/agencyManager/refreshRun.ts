@@ -139,7 +139,7 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
   info(`[${agencyId}] Initial import complete:`, assetState.initialImportComplete);
 
   // No page may load between the summary and the scan: Pond5 counts on the page that the summary leaves behind.
-  const scan = run.isScanDue ? await scanOnlineItems(run) : null;
+  const scan = run.isScanDue ? await scanOnlineItems(run, accountSummary) : null;
   if (!scan) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
 
   report('statuses');

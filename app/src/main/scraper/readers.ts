@@ -95,7 +95,7 @@ export interface SubmissionSyncContext {
 export interface AgencyReader {
   getAccountSummary(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<AccountSummary>;
   /** Called with the page that the account summary left in the window. */
-  getPortfolio(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<PortfolioSnapshot>;
+  getPortfolio(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock: Clock, accountSummary: AccountSummary): Promise<PortfolioSnapshot>;
   /** Items not yet known, newest first; the whole portfolio until the first import is complete. */
   getAssetDetails(
     scrapeWindow: ScrapeWindow, agency: AgencyConfig, syncState: AssetSyncState, options?: AssetScanOptions,

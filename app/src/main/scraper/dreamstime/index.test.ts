@@ -138,13 +138,14 @@ test('sales that fit on one page need no pager, and with renamed ones all pages 
 test('files that fit on one page need no counter, and none no list, as the account page counts them, too', async () => {
   const window = await openWindow();
   const { getAgency } = await import('../../agencies/agencies.ts');
+  const { getAccountSummary } = await import('./accountSummary.ts');
   const { findOnlineItems, getAssetDetails, getPortfolio } = await import('./portfolio.ts');
   const account = site.contributor.getAccount('dreamstime');
   const clock = createClock(site.contributor);
   const [{ items }, routes] = [account, site.hosts.main!];
   const showFiles = routes['/account/online-files']!;
   routes['/account/online-files'] = rewriteText(/Showing/g, '')(showFiles);
-  const count = () => getPortfolio(window, getAgency('dreamstime'), clock);
+  const count = async () => getPortfolio(window, getAgency('dreamstime'), clock, await getAccountSummary(window, undefined, clock));
   await assert.rejects(count, /online total not found/);
   for (const length of [10, 9, 0]) {
     account.items = items.filter(item => getStage(item, site.contributor.now) === 'online').slice(0, length);
@@ -228,11 +229,14 @@ test('the question can stand beside the empty frame of a page', async () => {
   const { getAgency } = await import('../../agencies/agencies.ts');
   const { getAccountSummary } = await import('./accountSummary.ts');
   const { getPortfolio } = await import('./portfolio.ts');
-  for (const [path, read] of [['/account', getAccountSummary], ['/account/online-files', getPortfolio]] as const) {
+  const clock = createClock(site.contributor);
+  const readAt = async <Read>(path: string, reading: () => Promise<Read>): Promise<Read> => {
     site.trouble = { kind: 'botCheck', path };
-    const reading = read(window, getAgency('dreamstime'), createClock(site.contributor));
-    await answer(await waitForQuestion(reading));
-    await reading;
-  }
+    const running = reading();
+    await answer(await waitForQuestion(running));
+    return running;
+  };
+  const summary = await readAt('/account', () => getAccountSummary(window, undefined, clock));
+  await readAt('/account/online-files', () => getPortfolio(window, getAgency('dreamstime'), clock, summary));
   await window.close();
 });

@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
-import type { PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
+import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../../database/records.ts';
 import { createDetailsReading } from '../items/details.ts';
 import { createItemReader, type ItemList } from '../items/itemScan.ts';
 import { findPage } from '../pages/pageLoading.ts';
@@ -32,10 +32,9 @@ interface ListRow {
 
 /** The site counts photos, vectors and illustrations together. */
 export async function getPortfolio(
-  scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock = systemClock,
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock: Clock, { onlineFiles }: AccountSummary,
 ): Promise<PortfolioSnapshot> {
   const step = 'portfolio counts';
-  const { onlineFiles } = await getAccountSummary(scrapeWindow, agency, clock);
   // A list that fits on one page needs no counter. When a longer one has none, the site has changed.
   const shortTotal = typeof onlineFiles === 'number' && onlineFiles <= ITEMS_PER_PAGE && onlineFiles;
   const total = await loadPage(scrapeWindow, {
