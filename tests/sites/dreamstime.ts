@@ -207,7 +207,7 @@ function statusList(site: Site, path: string): SiteAnswer {
       <span class="extension">${name.split('.').at(-1)!.toUpperCase()}</span>
       <p>Date: ${toShortDateText(item)}</p></div>`;
   });
-  const list = site.isGenerous && cards.length > 0 ? drawInView(cards) : cards.join('');
+  const list = site.isGenerous && cards.length > 0 ? drawInView(cards, 3) : cards.join('');
   const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
   const template = more(site, '<div class="upload-item" id="template" hidden></div>');
   return page('Files', `<section>${template}${drawAnswer(site, '<div class="upload-item" id="1"></div>', list || notice!, 1500)}</section>`);

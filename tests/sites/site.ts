@@ -156,14 +156,14 @@ export function drawAnswer({ speed }: Site, before: string, content: string, ms:
   }</script>`;
 }
 
-/** A list that draws only what is in view, as long ones do. */
-export function drawInView(rows: string[]): string {
-  return `<div style="height: 500px; overflow: auto"><div style="height: ${rows.length * 100}px"></div></div><script>{
+/** A list that draws only so many of its rows, those in view, as long ones do. */
+export function drawInView(rows: string[], count: number): string {
+  return `<div style="height: ${(count - 1) * 100}px; overflow: auto"><div style="height: ${rows.length * 100}px"></div></div><script>{
     const { previousElementSibling: box } = document.currentScript;
     const rows = ${JSON.stringify(rows.map(row => `<div style="height: 100px; overflow: hidden">${row}</div>`))};
     (box.onscroll = () => {
       const first = Math.floor(box.scrollTop / 100);
-      box.firstChild.innerHTML = '<p style="margin: 0; height: ' + first * 100 + 'px"></p>' + rows.slice(first, first + 8).join('');
+      box.firstChild.innerHTML = '<p style="margin: 0; height: ' + first * 100 + 'px"></p>' + rows.slice(first, first + ${count}).join('');
     })();
   }</script>`;
 }

@@ -19,8 +19,9 @@ const rows = sales.map(sale => `<p class="sale">${sale}</p>`);
 const window = await openWindow();
 
 Object.assign(standIn.hosts.main!, {
-  '/whole': () => page('Sales', rows.join('')),
-  '/in-view': () => page('Sales', drawInView(rows)),
+  // A picture that loads when it is in view takes its place only then.
+  '/whole': () => page('Sales', `${rows.join('')}<script>onscroll = () => { document.querySelector('.sale').style.paddingTop = '300px'; };</script>`),
+  '/in-view': () => page('Sales', drawInView(rows, 8)),
   '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
     new IntersectionObserver(async ([{ isIntersecting }]) => {
       const known = document.querySelectorAll('.sale').length;

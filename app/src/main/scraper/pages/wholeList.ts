@@ -28,17 +28,21 @@ export async function readWholeList<Row>(
 /** Runs in the page. Goes on to the last row, and tells whether there are others then, and how many of them were there before. */
 async function scrollOn(page: PageTools, selector: string) {
   const find = () => page.findAllShown(selector);
-  const readTexts = () => find().map(row => row.textContent).join('\n');
   const getAncestors = (row: Element | null): Element[] => (row ? [row, ...getAncestors(row.parentElement)] : []);
   // However far the list is scrolled.
   const getPlace = (row: Element) => getAncestors(row).reduce((top, box) => top + box.scrollTop, row.getBoundingClientRect().top);
-  const [last, before] = [find().at(-1), readTexts()];
+  const before = new Map(find().map(row => [row, row.textContent]));
+  const last = [...before.keys()].at(-1);
   if (!last) return null;
-  const end = getPlace(last) + last.getBoundingClientRect().height / 2;
+  // Lists that guess the heights of their rows can be off by some pixels.
+  const end = getPlace(last) + 8;
   last.scrollIntoView({ behavior: 'instant' });
   await new Promise(drawn => { setTimeout(drawn, 200); });
-  const hasOthers = readTexts() !== before;
-  const knownCount = find().filter(row => getPlace(row) < end).length;
+  const rows = find();
+  // Pictures that come late move the rows of an ordinary list. Some others use their elements again.
+  const areReused = rows.some(row => before.has(row) && before.get(row) !== row.textContent);
+  const knownCount = rows.filter(row => getPlace(row) <= end || (!areReused && before.has(row))).length;
+  const hasOthers = knownCount < rows.length;
   if (!hasOthers) for (const box of getAncestors(last)) box.scrollTop = 0;
   return { hasOthers, knownCount, openedAt: performance.timeOrigin };
 }
