@@ -45,22 +45,25 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
   /** Some lists show each type by itself. */
   async function readListIds(list: StatusList, count: number): Promise<string[]> {
     // The types can come after the items of the first one.
-    const { ids, types } = await openList(list, list.path, page => page.types.length > 0 || page.ids.length >= count);
+    const first = await openList(list, list.path, page => page.types.length > 0 || page.ids.length >= count);
+    const { ids, types } = first;
+    // A list that shows all its items need not be opened once more for their type.
+    if (types.length === 0 || (types.length === 1 && ids.length >= count)) return readLinkedPages(list, list.path, first);
     const found: string[] = [];
-    if (types.length > 0) for (const start of types) found.push(...await readLinkedPages(list, start));
-    else if (ids.length > 0) found.push(...await readLinkedPages(list, list.path));
+    for (const start of types) found.push(...await readLinkedPages(list, start));
     return found;
   }
 
-  /** Goes by the pages' own links to each other. */
-  async function readLinkedPages(list: StatusList, start: string): Promise<string[]> {
+  /** Goes by the pages' own links to each other. `first`: the page at the start, where that is read. */
+  async function readLinkedPages(list: StatusList, start: string, first?: ListPage): Promise<string[]> {
     // By what it shows: the first page has two addresses. Behind the last one, a site can show it again, or nothing, and lead on.
     const pages = new Map<string, string[]>([['', []]]);
     const addresses = new Set([start]);
     // The set grows while it is gone through.
     for (const address of addresses) {
-      if (address !== list.path) await pause();
-      const page = await openList(list, address);
+      const isRead = first && address === start;
+      if (!isRead) await pause();
+      const page = isRead ? first : await openList(list, address);
       if (pages.has(page.ids.join())) continue;
       pages.set(page.ids.join(), page.ids);
       for (const other of page.pages) if (addresses.size < MAX_LIST_PAGES) addresses.add(other);
