@@ -68,13 +68,13 @@ test('a later refresh asks for what is new, while the site goes on selling', asy
   site.trouble = { kind: 'status', status: 503, path: '/sales.html', times: 1 };
   site.onRequest = ({ path }) => {
     // The balance can't be read a second time: that of the account summary counts.
-    if (path === '/sales/page2.html') site.trouble = { kind: 'nonsense', path: '/request-earnings.html' };
+    if (path === '/sales.html' && readSalesPages().length > 1) site.trouble = { kind: 'nonsense', path: '/request-earnings.html' };
   };
   assertUpdated(await refresh());
   site.onRequest = () => {};
   site.trouble = null;
   assertBooked('depositphotos', site.contributor);
-  assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html', '/sales/page2.html', '/sales.html']);
+  assert.deepEqual(readSalesPages(), ['/sales.html', '/sales.html']);
 
   assertUpdated(await refresh());
   assertBooked('depositphotos', site.contributor);

@@ -227,7 +227,7 @@ for (const countsPages of [true, false]) {
     const list = createList(createSales(500, 5), countsPages);
     const state = { initialImportComplete: true, latestSaleDate: today, lastEarningsSync: daysAgo(1) };
     const { pages, pauses } = await read(list, state);
-    assert.deepEqual([pages, pauses], [[1, 2, 3, 4, 1, 2, 3], 7]);
+    assert.deepEqual([pages, pauses], [[1, 2, 3, 1, 2], 5]);
     const only = { kind: 'sales', what: daysAgo(30) } as const;
     const { keys, pages: asked, answers } = await read(createList(createSales(60, 5), countsPages), state, { only });
     assert.deepEqual([keys, asked.length < 10, answers.map(({ hasOthers }) => hasOthers)], [[], true, [true]]);

@@ -142,8 +142,6 @@ async function readList(
       const page = await readNext(number, lastSales);
       if (page === 'end') return null;
       if (page === 'missing') {
-        // All that is asked for stands above. A single sale can stand far from the others of its day.
-        if (lastSales.filter(({ record }) => record.saleDate !== null && record.saleDate < startDate).length > 1) return null;
         pages.push({ number, sales: [GAP], pages: null });
         number = await findPage(async further => await look(further) !== null, () => pageCount, number) - 1;
         continue;
@@ -154,7 +152,8 @@ async function readList(
       pageSize = Math.max(pageSize, lastSales.length);
       saleCount += lastSales.length;
       newestDay = lastSales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1) ?? newestDay;
-      if (newestDay && newestDay < startDate) return null;
+      // All that is asked for stands above. A single sale can stand far from the others of its day.
+      if (lastSales.slice(-2).every(({ record }) => record.saleDate !== null && record.saleDate < startDate)) return null;
       if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
     }
   }
