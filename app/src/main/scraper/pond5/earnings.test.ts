@@ -219,19 +219,26 @@ test('years are told from the other numbers on offer', () => {
   assert.deepEqual(findYears(['0', '12', '50', '2000', '', '2026', '2024', '2026', '2500', 'USD'], 2027), ['2024', '2026']);
 });
 
-test('a booking is a file on a receipt at one moment, also a deleted one: its last row counts, and money taken back stands apart', () => {
-  const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00', transactionId: 'x' };
-  const corrected = { ...sale, receipt_id: ' 7 ', your_payout: '$70.00' };
+test('rows of a receipt are sales, also of deleted files, unless they correct another, whatever their order and number of statements', () => {
+  const sale = { receipt_id: '7', item_id: '3', created: '2026-01-01', your_payout: '$80.00', transactionId: 'x', licence: 'HD' };
+  const reversed = Object.fromEntries(Object.entries({ ...sale, licence: '4K', your_payout: '$90.00' }).reverse()) as typeof sale;
+  const equal = [reversed, sale, sale];
   const others = [
-    { ...sale, item_id: '20' }, { ...sale, your_payout: '-$80.00' },
+    { ...sale, item_id: '20' }, { ...sale, item_id: '20', receipt_id: ' 7 ', your_payout: '$70.00' }, { ...sale, your_payout: '-$80.00' },
     ...['one.mov', 'two.mov', 'two.mov'].map(name => ({ ...sale, item_id: '', file_name: name })),
     { ...sale, created: '2026-01-09', your_payout: '-$80.00' },
   ];
-  const { sales } = buildSales([sale, ...others, corrected], '2026');
-  assert.deepEqual(sales.map(({ transactionId, your_payout: payout }) => [transactionId, payout]), [
-    ['7', '$70.00'], ['7', '$80.00'], ['7', '-$80.00'], ['7', '$80.00'], ['7', '$80.00'], ['7', '-$80.00'],
-  ]);
-  assert.deepEqual(buildSales([{ ...sale, your_payout: '80,00 $' }], '2026').sales, [], 'another way of writing must not replace a sale');
+  for (const statements of [[[...equal, ...others]], [[...equal.toReversed(), ...others]], [[...equal, ...others], [...equal.toReversed(), ...others]]]) {
+    const { sales } = buildSales(statements, '2026');
+    assert.deepEqual(sales.map(({ transactionKey, your_payout: payout }) => `${String(transactionKey)} ${String(payout)}`), [
+      // Stored sales have the first of these keys.
+      'pond5|7|3|2026-01-01|sale $80.00', 'pond5|7|3|2026-01-01|sale#2 $80.00', 'pond5|7|3|2026-01-01|sale#3 $90.00',
+      'pond5|7|20|2026-01-01|sale $70.00', 'pond5|7|3|2026-01-01|back -$80.00',
+      'pond5|7||2026-01-01|sale $80.00', 'pond5|7||2026-01-01|sale|two.mov $80.00', 'pond5|7||2026-01-01|sale|two.mov#2 $80.00',
+      'pond5|7|3|2026-01-09|back -$80.00',
+    ]);
+  }
+  assert.deepEqual(buildSales([[{ ...sale, your_payout: '80,00 $' }]], '2026').sales, [], 'another way of writing must not replace a sale');
 });
 
 for (const text of [

@@ -88,7 +88,7 @@ export const getEarnings = createEarningsReader(async (
       }
       const refused = months.filter(asking.isRefused);
       if (statements.length > 0) {
-        await reading.handOver({ read, edges: 'both', ...buildSales(statements.flat(), months[0]!.slice(0, 'YYYY'.length)) });
+        await reading.handOver({ read, edges: 'both', ...buildSales(statements, months[0]!.slice(0, 'YYYY'.length)) });
         // Each by itself: a single answer that lacks so much would end the read.
         for (const what of refused) await reading.handOver({ read: getDays(what), sales: [], lacking: [{ what }], isRefused: true });
         return;
@@ -112,9 +112,9 @@ export const getEarnings = createEarningsReader(async (
   async function readDay(day: string): Promise<void> {
     const months = new Set([-1, 1].map(days => addDays(day, days).slice(0, 'YYYY-MM'.length)));
     await reading.ask({ read: getDays(day) }, async () => {
-      const rows: StatementRow[] = [];
-      for (const month of months) rows.push(...await nullIfMissing(getStatement(month)) ?? []);
-      return { read: getDays(day), ...buildSales(rows, day) };
+      const statements: StatementRow[][] = [];
+      for (const month of months) statements.push(await nullIfMissing(getStatement(month)) ?? []);
+      return { read: getDays(day), ...buildSales(statements, day) };
     });
   }
 });
@@ -133,5 +133,5 @@ function listMonths(year: string): string[] {
 }
 
 function buildAnswer(period: string, rows: readonly StatementRow[]): SalesAnswer {
-  return { read: getDays(period), edges: 'both', ...buildSales(rows, period) };
+  return { read: getDays(period), edges: 'both', ...buildSales([rows], period) };
 }

@@ -4,7 +4,6 @@ import type { Clock } from '../../common/clock.ts';
 import { parseCsv } from '../../common/csv.ts';
 import type { Pond5Sale } from '../../database/normalization/agencies/pond5.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
-import type { RawEarningsTransaction } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import { requestText } from '../pages/requestKit.ts';
@@ -54,38 +53,56 @@ export function findYears(choices: readonly string[], nextYear: number): string[
   return [...new Set(choices)].filter(choice => /^20(?!00)\d\d$/.test(choice) && Number(choice) <= nextYear).sort();
 }
 
-/** Each sale and payment once, and the rows that can't be read. */
-export function buildSales(rows: readonly StatementRow[], period: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
-  const sales = new Map<string, RawEarningsTransaction>();
+/** Each sale and payment once, also when it stands on two of the statements, and the rows that can't be read. */
+export function buildSales(statements: readonly (readonly StatementRow[])[], period: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
   const lacking: LackingSales[] = [];
   const hasColumns = (row: StatementRow): boolean => COLUMNS.every(column => column in row);
-  const other = rows.find(row => !hasColumns(row));
+  const other = statements.flat().find(row => !hasColumns(row));
   if (other) lacking.push({ what: period, reason: `a statement has other columns: ${Object.keys(other).join(', ')}` });
-  for (const row of rows.filter(hasColumns)) {
-    const { created = '', your_payout: payout = '' } = row;
-    const [receipt, item] = [row.receipt_id, row.item_id].map(text => text?.trim() ?? '') as [string, string];
-    // A line without a receipt and an item is a sum, or only ends the file.
-    if (receipt + item === '') continue;
-    const [day, amount] = [normalizeDateOnly(created), readAmount(payout, 'point')];
-    // A payout can be without an amount, but no sale.
-    const hasAmount = amount !== null || payout.trim() + item === '';
-    if (receipt === '' || day === null || !hasAmount) {
-      const reason = `a row can’t be read: ${created} ${payout}`.replace(/\d/g, '9');
-      lacking.push({ what: day ?? period, ...(!day && { file: item }), reason });
-      continue;
+  const sales = statements.flatMap(rows => buildStatement(rows.filter(hasColumns)));
+  return { sales: [...new Map(sales.map(sale => [sale.transactionKey, sale])).values()], lacking };
+
+  function buildStatement(rows: readonly StatementRow[]): Pond5Sale[] {
+    const bookings = new Map<string, Pond5Sale[]>();
+    for (const row of rows) {
+      const { created = '', your_payout: payout = '' } = row;
+      const [receipt, item] = [row.receipt_id, row.item_id].map(text => text?.trim() ?? '') as [string, string];
+      // A line without a receipt and an item is a sum, or only ends the file.
+      if (receipt + item === '') continue;
+      const [day, amount] = [normalizeDateOnly(created), readAmount(payout, 'point')];
+      // A payout can be without an amount, but no sale.
+      const hasAmount = amount !== null || payout.trim() + item === '';
+      if (receipt === '' || day === null || !hasAmount) {
+        const reason = `a row can’t be read: ${created} ${payout}`.replace(/\d/g, '9');
+        lacking.push({ what: day ?? period, ...(!day && { file: item }), reason });
+        continue;
+      }
+      // Several files can be on one receipt, and money that is taken back.
+      let transactionKey = ['pond5', receipt, item, created, (amount ?? 0) < 0 ? 'back' : 'sale'].join('|');
+      // Files that were deleted have no id. Their names tell them apart or, without these, what they have earned.
+      const name = row.file_name || payout;
+      const [first] = bookings.get(transactionKey) ?? [];
+      if (item === '' && first && (first.file_name || first.your_payout) !== name) transactionKey += `|${name}`;
+      const own = { transactionKey, transactionId: receipt, sourceAssetId: item || null, saleDate: created };
+      // The last day of a year can stand on the next year's statement, too.
+      const sale: Pond5Sale = { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) };
+      bookings.set(transactionKey, [...bookings.get(transactionKey) ?? [], sale]);
     }
-    // Several files can be on one receipt, and money that is taken back. A row that differs only in its amount corrects another.
-    let transactionKey = ['pond5', receipt, item, created, (amount ?? 0) < 0 ? 'back' : 'sale'].join('|');
-    // Files that were deleted have no id. Their names tell them apart or, without these, what they have earned.
-    const name = row.file_name || payout;
-    const first = sales.get(transactionKey);
-    if (item === '' && first && (first.file_name || first.your_payout) !== name) transactionKey += `|${name}`;
-    const own = { transactionKey, transactionId: receipt, sourceAssetId: item || null, saleDate: created };
-    // The last day of a year can stand on the next year's statement, too.
-    const sale: Pond5Sale = { ...row, ...own, sourceYear: Number(day.slice(0, 'YYYY'.length)) };
-    sales.set(transactionKey, sale);
+    return [...bookings.values()].flatMap(numberSales);
   }
-  return { sales: [...sales.values()], lacking };
+}
+
+/**
+ * Rows of the same file, receipt and moment. When they differ only in the payout, the last one corrects the others. All else are sales, as of
+ * two licences: the first one has the key alone, in an order that is the same in the statements of a year and of a month.
+ */
+function numberSales(rows: readonly Pond5Sale[]): Pond5Sale[] {
+  if (rows.length === 1) return [...rows];
+  const describe = ({ your_payout: _payout, ...others }: Pond5Sale): string => Object.values(others).map(cell => String(cell).trim()).sort().join('|');
+  return [...Map.groupBy(rows, describe)]
+    .flatMap(([text, equals]) => equals.filter(row => row.your_payout === equals.at(-1)!.your_payout).map(row => ({ row, text: `${row.your_payout}|${text}` })))
+    .sort((one, other) => (one.text < other.text ? -1 : 1))
+    .map(({ row }, index) => (index === 0 ? row : { ...row, transactionKey: `${row.transactionKey}#${index + 1}` }));
 }
 
 /**

@@ -80,13 +80,15 @@ test('sales that are stored under other names, as by a former version, count onc
   assert.deepEqual(updates.map(({ stored }) => stored), [all]);
 });
 
-test('two files that are sold together count once each, also when they are deleted and have neither ids nor names any more', async () => {
-  const all = ['2026-01-01', '2026-01-05', '2026-01-16'];
-  const days = ['2026-01-17', '2026-01-18', '2026-01-19'];
-  const updates = await live(days.map((day): [string, string[]] => [day, all]), { files: [3, 4], deletedFrom: '2026-01-18' });
-  const both = all.flatMap(day => [day, day]);
-  assert.deepEqual(updates.map(({ stored }) => stored), [both, both, both]);
-});
+for (const files of [[3, 4], [3, 3]]) {
+  test(`files ${files.join(' and ')}, sold together, count once each, also when they have neither ids nor names any more`, async () => {
+    const all = ['2026-01-01', '2026-01-05', '2026-01-16'];
+    const days = ['2026-01-17', '2026-01-18', '2026-01-19'];
+    const updates = await live(days.map((day): [string, string[]] => [day, all]), { files, deletedFrom: '2026-01-18' });
+    const both = all.flatMap(day => [day, day]);
+    assert.deepEqual(updates.map(({ stored }) => stored), [both, both, both]);
+  });
+}
 
 test('the sales of a month that the site has refused for days come as soon as it shows them', async () => {
   const all = ['2026-01-08', '2026-02-03', '2026-02-05'];
