@@ -123,13 +123,14 @@ async function loadEarningsPage(scrapeWindow: ScrapePage, { startDate, endDate }
     step: 'sales earnings',
     address: `/insights/sales-earnings?start_date=${startDate}&end_date=${endDate}&time_range=day`
       + (page > 1 ? `&page=${page}` : ''),
-    find: () => findInState(scrapeWindow, ({ sales, view, insights }) => ({
+    find: () => findInState(scrapeWindow, ({ sales, view, insights, isSent }) => ({
       history: sales?.history ?? null,
       pagination: view?.pagination ?? null,
       statistics: insights?.statistics ?? null,
       available: sales?.earnings?.available ?? null,
+      isSent,
     })),
-    isWhole: shown => Boolean(shown.history?.length),
+    isWhole: shown => shown.isSent && Boolean(shown.history?.length),
     failure: 'Adobe earnings page failed: page state missing',
     clock,
   });

@@ -9,6 +9,8 @@ export const site: AgencySite = { id: 'adobe', name: 'Adobe Stock', origin: addr
 
 /** The application state that every page of the site carries: what the readers take of it. */
 export interface PageState {
+  /** Whether the site has sent it with the page. The page's scripts can begin with what they have kept since the last visit. */
+  isSent: boolean;
   content?: RawAssetRecord[] | null;
   contentMeta?: { contentTotal?: unknown; contentPages?: unknown } | null;
   view?: { pagination?: { page?: unknown; pages?: unknown; total?: unknown; status?: unknown } | null } | null;
@@ -35,6 +37,7 @@ function pickFromState<Found>(_page: PageTools, pick: (state: PageState) => Foun
       return null;
     }
   };
-  const { reduxState } = (typeof context === 'string' ? parse(decodeURIComponent) ?? parse(String) : context) ?? {};
-  return reduxState ? pick(reduxState) : null;
+  const isSent = typeof context === 'string';
+  const { reduxState } = (isSent ? parse(decodeURIComponent) ?? parse(String) : context) ?? {};
+  return reduxState ? pick({ ...reduxState, isSent }) : null;
 }

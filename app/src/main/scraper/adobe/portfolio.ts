@@ -22,8 +22,8 @@ export function createItemList(
   scrapeWindow: ScrapePage, { key, path }: Partial<ListSource> & { path: string }, clock: Clock,
 ): ItemList<WholeRow> {
   const find = async () => {
-    const state = await findInState(scrapeWindow, ({ content, contentMeta, view }) => (
-      Array.isArray(content) ? { items: content, total: contentMeta?.contentTotal, status: view?.pagination?.status } : null));
+    const state = await findInState(scrapeWindow, ({ content, contentMeta, view, isSent }) => (
+      Array.isArray(content) ? { items: content, total: contentMeta?.contentTotal, status: view?.pagination?.status, isSent } : null));
     if (!key || !state) return state;
     // The site can show another list than the one that was asked for. And an empty one that it doesn't count is still to come.
     const isThere = state.items.length > 0 || toNumber(state.total) !== null;
@@ -40,7 +40,7 @@ export function createItemList(
         step: key ? `${key} list page ${page}` : `asset page ${page}`,
         address: `${path}?limit=${PAGE_SIZE}&page=${page}&sort_by=create_desc`,
         find,
-        isWhole: ({ items }) => items.length > 0,
+        isWhole: ({ items, isSent }) => isSent && items.length > 0,
         failure: `Adobe ${key ? `${key} list` : 'portfolio React'} data did not become available.`,
         attempts,
         retryDelayMs: 1500,

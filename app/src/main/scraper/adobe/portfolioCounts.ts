@@ -9,15 +9,19 @@ import { findInState, site } from './page.ts';
 export async function getPortfolio(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<PortfolioSnapshot> {
-  const readTotal = (address: string): Promise<number> => openPage(scrapeWindow, site, {
-    step: 'portfolio counts',
-    address,
-    isOpen: 'maybe',
-    find: () => findInState(scrapeWindow, state => state.contentMeta?.contentTotal as number ?? null),
-    isWhole: total => Number(total) > 0,
-    failure: 'Adobe portfolio total was not found.',
-    clock,
-  });
+  const readTotal = async (address: string): Promise<number> => {
+    const { total } = await openPage(scrapeWindow, site, {
+      step: 'portfolio counts',
+      address,
+      isOpen: 'maybe',
+      find: () => findInState(scrapeWindow, ({ contentMeta, isSent }) => (
+        contentMeta?.contentTotal == null ? null : { total: contentMeta.contentTotal as number, isSent })),
+      isWhole: ({ total, isSent }) => isSent && Number(total) > 0,
+      failure: 'Adobe portfolio total was not found.',
+      clock,
+    });
+    return total;
+  };
   const portfolio = {
     total: await readTotal('/'),
     photos: await readTotal('/portfolio/photos'),
