@@ -47,16 +47,17 @@ export async function getPortfolio(
       return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : shortTotal);
     },
     failure: 'Dreamstime portfolio counts: online total not found',
+    pauseMs: getPauseMs(clock.random),
     clock,
   });
 
   const readTabTotal = async (type: string): Promise<number> => {
-    await clock.sleep(getPauseMs(clock.random));
     const list = { step: `${step} (${type})`, path: `${LIST_PATH}?itemstype=${type}`, proof: '.account-content', clock };
     const { rows, total: counted } = await readListPage(scrapeWindow, list);
     return counted ?? rows.length;
   };
   const videos = await readTabTotal('video');
+  await clock.sleep(getPauseMs(clock.random));
   const audio = await readTabTotal('audio');
   if (videos + audio > total) throw new Error('Dreamstime portfolio counts: video and audio exceed the online total');
   const scrapedAt = new Date(clock.now()).toISOString();

@@ -46,6 +46,7 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
       isOpen,
       find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
       getSettledMs,
+      pauseMs: getPauseMs(clock.random),
       clock,
     })).cards);
     return cards.filter(({ id }) => id);
@@ -57,15 +58,14 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
 export async function syncSubmissions(
   context: SubmissionSyncContext, reader = createReader(context.scrapeWindow, context.clock, context.details),
 ): Promise<StatusSyncResult> {
-  const { accountSummary, log, clock = systemClock } = context;
+  const { accountSummary, log } = context;
 
   async function readLists(): Promise<StatusLists> {
     const counts = getListCounts(accountSummary);
     const lists: StatusLists = { submissions: [], isComplete: true, warnings: [] };
-    for (const [index, list] of STATUS_LISTS.filter(({ key }) => counts[key] !== 0).entries()) {
+    for (const list of STATUS_LISTS.filter(({ key }) => counts[key] !== 0)) {
       const { key, status, showsAll } = list;
       const count = counts[key];
-      if (index > 0) await clock.sleep(getPauseMs(clock.random));
       const cards = await reader.readList(list);
       log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
       lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
