@@ -4,8 +4,8 @@ import {
 } from './records/dreamstime.ts';
 import { MONTHS, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, drawAnswer, drawInView, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
-  type SiteAnswer, takePage,
+  CHALLENGE, drawAnswer, drawInView, drawWhenSeen, forMembers, type Hosts, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage,
+  type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 /**
@@ -82,10 +82,11 @@ function account(site: Site): SiteAnswer {
   ].map(([label, value]) => `<li>${label}<br>${value}</li>`);
   const links = ['Pending files', 'Current earnings'].map(label => `<li><a href="/account">${label}</a></li>`);
   const zeros = list.map(entry => entry.replace(/[\d,.]+(?=<\/li>)/, '0'));
+  const figures = site.isGenerous ? drawWhenSeen(zeros.join(''), list.join('')) : list.join('');
   const owner = `<script>var memberid = ${accountSummary.contributorId};</script>`;
   return page('My account', `
     ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
-    <ul class="dashboard-stats">${drawAnswer(site, zeros.join(''), [owner, ...list, more(site, links.join(''))].join(''), 2500)}</ul>
+    <ul class="dashboard-stats">${drawAnswer(site, zeros.join(''), [owner, figures, more(site, links.join(''))].join(''), 2500)}</ul>
     <ul class="dashboard-stats" hidden>${zeros.join('').replaceAll('<br>', '\n')}</ul>`);
 }
 

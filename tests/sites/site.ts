@@ -156,6 +156,16 @@ export function drawAnswer({ speed }: Site, before: string, content: string, ms:
   }</script>`;
 }
 
+/** For figures that count up when somebody sees them, far down on a page. */
+export function drawWhenSeen(before: string, content: string): string {
+  return `<p style="height: 1500px"></p><div>${before}</div><template>${content}</template><script>{
+    const { previousElementSibling: template } = document.currentScript;
+    new IntersectionObserver(([{ isIntersecting }]) => {
+      if (isIntersecting) template.previousElementSibling.replaceWith(template.content);
+    }).observe(template.previousElementSibling);
+  }</script>`;
+}
+
 /** A list that draws only so many of its rows, those in view, as long ones do. */
 export function drawInView(rows: string[], count: number): string {
   return `<div style="height: ${(count - 1) * 100}px; overflow: auto"><div style="height: ${rows.length * 100}px"></div></div><script>{

@@ -146,8 +146,11 @@ export async function getPageStatus(window: ScrapePage): Promise<number> {
 }
 
 /** Runs in the page. */
-function viewPage(_page: PageTools, proof?: string, botCheck?: RegExp): SiteView & { isProven: boolean } {
+function viewPage(page: PageTools, proof?: string, botCheck?: RegExp): SiteView & { isProven: boolean } {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  // Figures can be zeros until somebody sees them, and then count up.
+  const [shown] = proof ? page.findAllShown(proof) : [];
+  if (shown && shown.getBoundingClientRect().top > innerHeight / 2) shown.scrollIntoView({ behavior: 'instant' });
   return {
     address: location.href,
     status: navigation?.responseStatus ?? 0,
