@@ -57,7 +57,7 @@ function shorten({ isGenerous }: Site, row: object): object {
 
 /**
  * The pages are there for everybody: whoever has no session is sent away by the page's own script, when the first answer
- * to it says so. The menu comes late, too.
+ * to it says so. The menu comes late, too. What opens in the same window is taken for one of the script's own pages.
  */
 function contributorPage(site: Site, title: string): SiteAnswer {
   const [link] = showOne(site, [
@@ -68,6 +68,7 @@ function contributorPage(site: Site, title: string): SiteAnswer {
   return page(title, `
     <nav></nav>
     <script>
+      addEventListener('click', event => { if (event.target.target === '') event.preventDefault(); });
       fetch('/api/account/v1/users/current').then(({ status }) => {
         if (status === 401) setTimeout(() => location.assign('/sign-in'), ${400 / site.speed});
       });

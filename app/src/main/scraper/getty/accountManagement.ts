@@ -66,7 +66,7 @@ export function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): bool
   return scrapeWindow.getUrl().startsWith(`${origin}/`);
 }
 
-/** Runs in the page. The link would open another window. */
+/** Runs in the page. The link would open another window. Without any target, the page's own script could take it for one of its pages. */
 function followAccountLink(page: PageTools, accountHost: string): boolean {
   const link = Array.from(document.querySelectorAll<HTMLElement>('a, button')).find(element => {
     const address = element.getAttribute('href')?.toLowerCase() ?? '';
@@ -74,7 +74,7 @@ function followAccountLink(page: PageTools, accountHost: string): boolean {
       || address.includes(accountHost) || address.includes('account-management');
   });
   if (!link) return false;
-  link.removeAttribute('target');
+  link.setAttribute('target', '_self');
   link.click();
   return true;
 }
