@@ -275,11 +275,11 @@ export const GETTY_HABITS: Record<string, Habit> = {
     },
   },
   'a short session': {
-    does: 'sends its visitors back to where they came from after 30 statements',
+    does: 'sends its visitors back to where they came from after 30 statements, and refuses them after four batches until they load its page again',
     sites: {
       getty: {
         pages: () => {
-          let statements = 0;
+          let [statements, batches] = [0, 0];
           const limit = (show: Route): Route => request => {
             return statements > 30 ? redirect(`http://${request.headers.host}/`.replace(/accountmanagement/i, 'contributor')) : show(request);
           };
@@ -290,6 +290,14 @@ export const GETTY_HABITS: Record<string, Habit> = {
           return {
             '/Account': limit, '/Reports/Export': limit, '/sso': count(() => 0),
             [STATEMENTS]: show => count(number => number + 1)(limit(show)),
+            '/contribute/batches': show => request => {
+              batches = 0;
+              return show(request);
+            },
+            [`${BATCHES}/:id/contributions`]: show => request => {
+              batches += 1;
+              return batches > 4 ? { ...json({}), status: 401 } : show(request);
+            },
           };
         },
       },

@@ -188,16 +188,22 @@ export async function scanPublicItems(
   return newAssets;
 }
 
-/** The site drops its sessions often. Then the run signs in, and the step begins once more. */
-export async function renewSession<Result>(run: GettyRun, step: () => Promise<Result>): Promise<Result> {
-  try {
-    return await step();
-  } catch (error) {
-    // The contributor page makes way for the sign-in page when its own requests fail.
-    if (!isLeftPage(error) && !isSessionEnd(error)) throw error;
-    debug('[getty] The site has ended the session. Signing in again and retrying once.');
-    await signIn(run);
-    return step();
+/**
+ * The site drops its sessions often. Then the run signs in, and the step begins once more. That can be several times, as long as less
+ * of it is left each time.
+ */
+export async function renewSession<Result>(run: GettyRun, step: () => Promise<Result>, countLeft = () => 0): Promise<Result> {
+  for (let mostLeft = Infinity; ;) {
+    try {
+      return await step();
+    } catch (error) {
+      const left = countLeft();
+      // The contributor page makes way for the sign-in page when its own requests fail.
+      if (left >= mostLeft || !(isLeftPage(error) || isSessionEnd(error))) throw error;
+      mostLeft = left;
+      debug('[getty] The site has ended the session. Signing in again and retrying.');
+      await signIn(run);
+    }
   }
 }
 
@@ -205,14 +211,18 @@ export async function renewSession<Result>(run: GettyRun, step: () => Promise<Re
 export function syncBatches(run: GettyRun) {
   const { scrapeWindow, clock, report } = run;
   report('batches');
+  let left = Number.MAX_VALUE;
   return renewSession(run, () => syncContributorBatches({
     client: createEspClient(path => requestJson(scrapeWindow, path), clock),
     db: getDatabase(),
     // Whatever comes of it, the next request will tell.
     refresh: () => scrapeWindow.load(scrapeWindow.getUrl()).catch(() => {}),
-    onProgress: (fetched, total) => report('batches', fetched, total),
+    onProgress: (fetched, total) => {
+      left = total - fetched;
+      report('batches', fetched, total);
+    },
     clock,
-  }));
+  }), () => left);
 }
 
 /** Accepted items belong to the portfolio, also before buyers can find them. */
