@@ -12,7 +12,7 @@ const FORM = `<form method="post" action="/login.html" onkeyup="send.disabled = 
 </form>`;
 
 /** The form comes only when the user has chosen it over the other sign-in services. */
-const CHOICE = `
+const showChoice = ({ speed }: Site): string => `
   <p>Subscribe, or pay one-time. News by mail: <input type="email"></p>
   <form style="visibility: hidden">Join free: <input type="email"><input type="password"></form>
   <button>Login with Another Service</button>
@@ -21,7 +21,7 @@ const CHOICE = `
   <script>
     addEventListener('load', () => setTimeout(() => {
       document.querySelector('#withEmail').onclick = event => { event.target.outerHTML = ${JSON.stringify(FORM)}; };
-    }, 100));
+    }, ${100 / speed}));
   </script>`;
 
 /** Each type has pages of another length. */
@@ -68,7 +68,7 @@ export function createDepositphotos(site: Site): Hosts {
       '/home.html': () => page('Stock photos'),
       '/login.html': ({ isSignedIn }) => {
         if (isSignedIn) return redirect('/home.html');
-        return page('Log in', site.asksFor === 'challenge' ? CHOICE + CHALLENGE : CHOICE);
+        return page('Log in', showChoice(site) + (site.asksFor === 'challenge' ? CHALLENGE : ''));
       },
       'POST /login.html': ({ form }) => site.signIn(form.get('email'), form.get('password'), FORM, '/'),
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers('/login.html', route)])),

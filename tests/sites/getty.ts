@@ -2,14 +2,14 @@ import { createGettyAccountPages } from './gettyAccount.ts';
 import { createGettyPublicPages } from './gettyPublic.ts';
 import { PRIVATE_TEXTS, createBatchRow, createContribution, listBatches } from './records/getty.ts';
 import {
-  AROUND_SIGN_IN, CHALLENGE, forMembers, type Hosts, json, leadOn, more, page, type Route, showOne, type Site, type SiteAnswer,
+  CHALLENGE, forMembers, type Hosts, json, leadOn, more, page, type Route, showOne, showSignIn, type Site, type SiteAnswer,
   takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
-const USERNAME_FORM = `${AROUND_SIGN_IN}<form method="post" action="/username">
+const USERNAME_FORM = `<form method="post" action="/username">
   <input name="username"><button class="g-recaptcha" disabled>Next</button>
 </form>${UNSEEN_CHALLENGE}`;
-const PASSWORD_FORM = `${AROUND_SIGN_IN}<form method="post" action="/password">
+const PASSWORD_FORM = `<form method="post" action="/password">
   <input name="password" type="password"><button disabled>Sign in</button>
 </form>`;
 
@@ -21,14 +21,14 @@ export function createGetty(site: Site): Hosts {
       '/': forMembers('/sign-in', () => contributorPage(site, 'Contributor home')),
       '/sign-in': ({ isSignedIn }) => {
         if (isSignedIn) return leadOn(site, '/');
-        return page('Sign in', site.asksFor === 'challenge' ? USERNAME_FORM + CHALLENGE : USERNAME_FORM);
+        return page('Sign in', showSignIn(site, site.asksFor === 'challenge' ? USERNAME_FORM + CHALLENGE : USERNAME_FORM));
       },
       'POST /username': ({ form }) => {
         username = form.get('username');
-        return page('Sign in', PASSWORD_FORM);
+        return page('Sign in', showSignIn(site, PASSWORD_FORM));
       },
       'POST /password': ({ form }) => {
-        return site.signIn(username, form.get('password'), PASSWORD_FORM, `${site.getOrigin('accountManagement')}/`);
+        return site.signIn(username, form.get('password'), showSignIn(site, PASSWORD_FORM), `${site.getOrigin('accountManagement')}/`);
       },
       '/account': forMembers('/sign-in', openAccount),
       '/account-management': forMembers('/sign-in', openAccount),

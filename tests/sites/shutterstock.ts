@@ -4,12 +4,12 @@ import { listItems } from './records/values.ts';
 import { createSearchPages } from './search.ts';
 import { createEarningsApi, showEarnings, statePage } from './shutterstockEarnings.ts';
 import {
-  AROUND_SIGN_IN, CHALLENGE, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage,
-  type Site, type SiteAnswer, takePage, UNSEEN_CHALLENGE,
+  CHALLENGE, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage,
+  showSignIn, type Site, type SiteAnswer, takePage, UNSEEN_CHALLENGE,
 } from './site.ts';
 
 /** With traps for robots. */
-const FORM = `${AROUND_SIGN_IN}<form method="post" action="/login">
+const FORM = `<form method="post" action="/login">
   <input name="username" placeholder="Email or username"><input name="website" tabindex="-1"><input name="mail" style="height: 0">
   <input name="password" type="password"><input name="again" type="password" tabindex="-1">
   <input type="submit" value="Log in" disabled>
@@ -44,9 +44,9 @@ export function createShutterstock(site: Site): Hosts {
     account: {
       '/login': ({ isSignedIn }) => {
         if (isSignedIn) return redirect(startPage);
-        return page('Log in', site.asksFor === 'challenge' ? FORM + CHALLENGE : FORM);
+        return page('Log in', showSignIn(site, site.asksFor === 'challenge' ? FORM + CHALLENGE : FORM));
       },
-      'POST /login': ({ form }) => site.signIn(form.get('username'), form.get('password'), FORM, startPage),
+      'POST /login': ({ form }) => site.signIn(form.get('username'), form.get('password'), showSignIn(site, FORM), startPage),
     },
     contributor: {
       ...Object.fromEntries(Object.entries(members).map(([path, route]) => [path, forMembers(signInPage, route)])),

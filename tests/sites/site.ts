@@ -188,18 +188,20 @@ export const CHALLENGE = '<iframe src="/captcha-delivery/puzzle" width="300" hei
 export const UNSEEN_CHALLENGE = `<div class="g-recaptcha" style="visibility: hidden">${CHALLENGE}</div>
   <div class="g-recaptcha"><div class="grecaptcha-badge"><iframe src="/recaptcha/bframe" width="256" height="40"></iframe></div></div>`;
 /**
- * What else ordinary sign-in pages hold: a search, a folded form for new members, fields that are transparent until somebody types
- * there, and a script that comes late and lets a button work when something was typed.
+ * The form with what else ordinary sign-in pages hold: a search, a folded form for new members, fields that are transparent until somebody
+ * types there, and a script that comes late and lets a button work when something was typed.
  */
-export const AROUND_SIGN_IN = `<form action="/search"><input type="text" name="words"><button>Search</button></form>
-  <form action="/join" method="post" style="height: 0; overflow: hidden"><input type="email"><input type="password"><button>Join</button></form>
-  <style>input:not(:focus) { opacity: 0; }</style>
-  <script>
-    const listen = () => {
-      oninput = ({ target }) => setTimeout(() => { target.form.lastElementChild.disabled = false; }, 100);
-    };
-    onload = () => setTimeout(listen, 500);
-  </script>`;
+export function showSignIn({ speed }: Site, form: string): string {
+  return `<form action="/search"><input type="text" name="words"><button>Search</button></form>
+    <form action="/join" method="post" style="height: 0; overflow: hidden"><input type="email"><input type="password"><button>Join</button></form>
+    <style>input:not(:focus) { opacity: 0; }</style>
+    <script>
+      const listen = () => {
+        oninput = ({ target }) => setTimeout(() => { target.form.lastElementChild.disabled = false; }, ${100 / speed});
+      };
+      onload = () => setTimeout(listen, ${500 / speed});
+    </script>${form}`;
+}
 export const CODE_FORM = '<p>We sent you a verification code.</p><input name="digits" inputmode="numeric">';
 
 export const BOT_CHECK_ANSWER = '/bot-check/answer';

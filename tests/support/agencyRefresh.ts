@@ -12,7 +12,7 @@ import { setSystemTime } from './systemTime.ts';
 import { useUnseenBrowser } from './unseenBrowser.ts';
 
 /** How much faster the readers' pauses pass. */
-const SPEED = 20;
+export const SPEED = 20;
 
 interface AgencyRefreshes {
   site: Site;

@@ -12,6 +12,7 @@ import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
+import { systemClock } from '../common/clock.ts';
 import { createTestClock } from '../common/testClock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
@@ -50,7 +51,7 @@ const IN_ORDER = { concurrency: 1 };
 
 function attempt(agencyId: AgencyId, password = sites[agencyId].account.password, changes: { settleMs?: number } = {}) {
   const driver = { ...DRIVERS[agencyId]!, ...changes };
-  return attemptAutoLogin(agencyId, { ...sites[agencyId].account, password }, driver, TIMING);
+  return attemptAutoLogin(agencyId, { ...sites[agencyId].account, password }, driver, systemClock, TIMING);
 }
 
 /** How many forms were sent since the last call. */
@@ -100,7 +101,7 @@ describe('signing in', { concurrency: 2 }, () => {
         <input name="username"><input name="password" type="password"><button>Log in</button>
       </form>`);
       const timing = { ...TIMING, stepTimeoutMs: 5000 };
-      assert.deepEqual(await attemptAutoLogin('shutterstock', shutterstock.account, DRIVERS.shutterstock!, timing), { status: 'ok' });
+      assert.deepEqual(await attemptAutoLogin('shutterstock', shutterstock.account, DRIVERS.shutterstock!, systemClock, timing), { status: 'ok' });
       account!['/login'] = usual;
       shutterstock.trouble = null;
     });
@@ -163,7 +164,7 @@ describe('signing in', { concurrency: 2 }, () => {
         <script>Array.prototype.some = () => true; Object.defineProperty(window, 'isSecureContext', { value: true });</script>
         <form method="post"><input name="username"><button type="submit">Next</button></form>`);
       const timing = { ...TIMING, stepTimeoutMs: 2000 };
-      assert.deepEqual(await attemptAutoLogin('getty', getty.account, DRIVERS.getty!, timing), { status: 'needsUser' });
+      assert.deepEqual(await attemptAutoLogin('getty', getty.account, DRIVERS.getty!, systemClock, timing), { status: 'needsUser' });
       assert.ok(!adobe.requests.some(({ form }) => form.get('username') === getty.account.username));
 
       contributor['/sign-in'] = signInPage;

@@ -7,9 +7,10 @@ import { after, describe, mock, test } from 'node:test';
 import { rewriteText } from '../../../../tests/sites/habits/habit.ts';
 import { startSites } from '../../../../tests/sites/index.ts';
 import { CHALLENGE, CODE_FORM, json, page, redirect, type Route, type Site } from '../../../../tests/sites/site.ts';
+import { createClock, SPEED } from '../../../../tests/support/agencyRefresh.ts';
 import { useUnseenBrowser } from '../../../../tests/support/unseenBrowser.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
-import { createWindow } from '../../platform/index.ts';
+import { createWindow, getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, CredentialSaveResult } from '../../shared/agencies.ts';
 
@@ -90,7 +91,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     host: 'main',
     routes: site => ({
       '/login.html': () => showForm(`${NAME_FIELD}${PASSWORD_FIELD}<input type="checkbox" id="human" required>
-        <script>setTimeout(() => { human.checked = true; }, 4000)</script>`),
+        <script>setTimeout(() => { human.checked = true; }, ${4000 / SPEED})</script>`),
       'POST /login.html': () => redirect('/files.html', site.openSession()),
     }),
     outcome: 'verified',
@@ -110,7 +111,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     title: 'shows everybody the page for members first, and refuses on the page for logging in',
     host: 'main',
     routes: () => ({
-      '/my-recent-sales': () => page('My sales', `<script>setTimeout(() => location.replace('/'), 3000)</script>`),
+      '/my-recent-sales': () => page('My sales', `<script>setTimeout(() => location.replace('/'), ${3000 / SPEED})</script>`),
       'POST /login': () => json({ text: 'Das hat nicht geklappt.' }),
     }),
     outcome: 'notSaved',
@@ -155,7 +156,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     routes: () => ({
       '/sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD),
       'POST /sign-in': () => showForm(NAME_FIELD + PASSWORD_FIELD, `Incorrect password.
-        <script>setTimeout(() => document.querySelector('p').remove(), 6000)</script>`),
+        <script>setTimeout(() => document.querySelector('p').remove(), ${6000 / SPEED})</script>`),
     }),
     outcome: 'invalid',
   }, {
@@ -184,7 +185,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     host: 'contributor',
     routes: () => ({
       'POST /password': () => showForm(PASSWORD_FIELD, `Wrong passwords lock the account.
-        <script>setTimeout(() => location.assign('/more'), 4000)</script>`),
+        <script>setTimeout(() => location.assign('/more'), ${4000 / SPEED})</script>`),
       '/more': () => showForm('<input type="text" name="digits">', 'Your date of birth'),
     }),
     outcome: 'verifiedWithUser',
@@ -196,16 +197,18 @@ describe('a password is sent once, and saved unless the form comes back', () => 
     for (const { title, host, routes, outcome, passwords = 1 } of habits) {
       test(`by a site of ${agencyId} that ${title}`, async () => {
         const site = sites[agencyId];
+        site.speed = SPEED;
         const usual = site.hosts[host]!;
         site.hosts[host] = { ...usual, ...routes(site) };
         const username = `${title.replaceAll(/\W+/g, '-')}@ada.example`;
+        const clock = createClock(site.contributor, () => getWindows().at(-1));
         const byHand = async () => ({ success: true, state: getAgencyState(agencyId) });
-        const { status } = await verifyAndStoreCredentials(agencyId, username, 'typed', byHand);
+        const { status } = await verifyAndStoreCredentials(agencyId, username, 'typed', byHand, clock);
         site.hosts[host] = usual;
+        const forms = site.requests.splice(0).map(({ form }) => form);
 
         assert.equal(status, outcome);
         assert.equal(getCredentialSummary(agencyId).username === username, outcome.startsWith('verified'));
-        const forms = site.requests.splice(0).map(({ form }) => form);
         assert.equal(forms.filter(form => [...form.values()].includes('typed')).length, passwords);
         assert.ok(!forms.some(form => form.has('digits')), 'a code is for the user to type');
       });

@@ -2,6 +2,7 @@ import { clearSession } from '../../../platform/index.ts';
 import { info } from '../../../platform/logger.ts';
 import type { AgencyId, CredentialSaveResult, SessionResult } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
+import type { Clock } from '../../common/clock.ts';
 import {
   type Credentials, getCredentials, getVainLogins, saveCredentials, setVainLogins,
 } from '../credentialStore.ts';
@@ -30,11 +31,11 @@ const MOST_VAIN_LOGINS = 3;
 /** Stands for the number of vain logins when the agency has clearly refused the details: they wait at once. */
 const REFUSED = Infinity;
 
-export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials): Promise<AutoLoginResult> {
+export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credentials, clock?: Clock): Promise<AutoLoginResult> {
   const driver = DRIVERS[agencyId];
   if (!driver) return { status: 'error', message: 'Automatic login is not supported for this agency yet.' };
   noteSignIn(agencyId);
-  return runDriver(agencyId, credentials, driver);
+  return runDriver(agencyId, credentials, driver, clock);
 }
 
 export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
@@ -60,11 +61,11 @@ export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLogin
  * them, nothing is saved: the user may have signed in with others.
  */
 export async function verifyAndStoreCredentials(
-  agencyId: AgencyId, username: string, password: string, signInByHand: () => Promise<SessionResult>,
+  agencyId: AgencyId, username: string, password: string, signInByHand: () => Promise<SessionResult>, clock?: Clock,
 ): Promise<CredentialSaveResult> {
   // In a session that is still signed in any details would pass.
   await clearSession(getAgency(agencyId).partition);
-  const attempt = await attemptAutoLogin(agencyId, { username, password });
+  const attempt = await attemptAutoLogin(agencyId, { username, password }, clock);
   if (attempt.status === 'error') return { success: false, ...attempt };
   if (attempt.status === 'invalid') return { success: false, status: 'invalid' };
 

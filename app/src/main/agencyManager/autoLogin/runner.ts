@@ -1,10 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-
 import { isLeftPage } from '../../../platform/errors.ts';
 import { debug } from '../../../platform/logger.ts';
 import type { AgencyConfig, AgencyId } from '../../../shared/agencies.ts';
 import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { getPageStatus } from '../../scraper/pages/openPage.ts';
 import type { ScrapeWindow } from '../../scraper/pages/scrapeWindow.ts';
 import { withoutLanguage } from '../../scraper/pages/site.ts';
@@ -64,14 +63,14 @@ const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: LEAD
 
 /** Signs in with these details in a hidden window. Never rejects. */
 export async function attemptAutoLogin(
-  agencyId: AgencyId, credentials: Credentials, driver: Driver, timing = TIMING,
+  agencyId: AgencyId, credentials: Credentials, driver: Driver, clock = systemClock, timing = TIMING,
 ): Promise<AutoLoginResult> {
   let window: ScrapeWindow | undefined;
   try {
     const agency = getAgency(agencyId);
     window = await createSessionCheckWindow(agency, timing.stepTimeoutMs);
-    await loadSessionPage(window, agency, agency.loginUrl);
-    return await signIn(window, agency, credentials, driver, timing);
+    await loadSessionPage(window, agency, agency.loginUrl, clock);
+    return await signIn(window, agency, credentials, driver, clock, timing);
   } catch (error) {
     const { message } = error as Error;
     debug(`[${agencyId}] Auto login failed:`, message);
@@ -83,11 +82,11 @@ export async function attemptAutoLogin(
 }
 
 async function signIn(
-  window: ScrapeWindow, agency: AgencyConfig, credentials: Credentials, driver: Driver, timing: typeof TIMING,
+  window: ScrapeWindow, agency: AgencyConfig, credentials: Credentials, driver: Driver, clock: Clock, timing: typeof TIMING,
 ): Promise<AutoLoginResult> {
-  const startedAt = Date.now();
-  const traceAddress = createTrace(agency.id, startedAt);
-  const traceStep = createTrace(agency.id, startedAt);
+  const startedAt = clock.now();
+  const traceAddress = createTrace(agency.id, clock);
+  const traceStep = createTrace(agency.id, clock);
   let submits = 0;
   /** When a page was last loading, or a form was sent. */
   let lastStepAt = startedAt;
@@ -101,7 +100,7 @@ async function signIn(
   /** What the answer to the password seems to mean. If the page for logging in then leads on, it was news or the like. */
   let verdict: AutoLoginResult | null = null;
 
-  for (; Date.now() - startedAt < 3 * timing.stepTimeoutMs; await sleep(timing.pollMs)) {
+  for (; clock.now() - startedAt < 3 * timing.stepTimeoutMs; await clock.sleep(timing.pollMs)) {
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
     const address = window.getUrl();
     traceAddress('at', address);
@@ -118,8 +117,8 @@ async function signIn(
       await window.load(agency.checkUrl).catch(() => {});
       continue;
     }
-    if (window.isLoading()) lastStepAt = Date.now();
-    const waitedMs = Date.now() - lastStepAt;
+    if (window.isLoading()) lastStepAt = clock.now();
+    const waitedMs = clock.now() - lastStepAt;
     if (verdict && waitedMs > LEADING_ON_MS) return verdict;
     if (verdict || waitedMs < LISTENING_MS) continue;
 
@@ -136,14 +135,14 @@ async function signIn(
     isRejected = answer !== 'password' && complaints !== null && (isRejected || complaints > complaintsBefore);
     if (answer === 'username' || answer === 'password') {
       submits += 1;
-      lastStepAt = Date.now();
+      lastStepAt = clock.now();
       isPasswordSent = answer === 'password';
       if (!isPasswordSent && submits > MOST_USERNAME_PAGES) break;
     } else if (answer === 'challenge' || (isPasswordSent && waitedMs > (driver.settleMs ?? 12_000))) {
       if (!isPasswordSent) break;
       verdict = judge();
       await window.load(agency.loginUrl).catch(() => {});
-      lastStepAt = Date.now();
+      lastStepAt = clock.now();
     }
   }
   return verdict ?? judge();
@@ -156,11 +155,11 @@ async function signIn(
 
   /** Null as long as the signed-in page may still lead on. */
   async function confirmSignIn(): Promise<AutoLoginResult | null> {
-    signedInSince ??= Date.now();
-    if (Date.now() - signedInSince < timing.stableMs) return null;
+    signedInSince ??= clock.now();
+    if (clock.now() - signedInSince < timing.stableMs) return null;
     if (await getPageStatus(window) < 400) return { status: 'ok' };
     // An error page or a bot check stands at the address of the page that it keeps back.
-    await loadSessionPage(window, agency, agency.checkUrl);
+    await loadSessionPage(window, agency, agency.checkUrl, clock);
     signedInSince = null;
     return await getPageStatus(window) < 400 ? null : { status: 'needsUser' };
   }
@@ -196,12 +195,13 @@ function ignoreLeftPage(error: Error): null {
 }
 
 /** Prints where the attempt stands whenever that has changed. Only paths: the rest of an address can hold secrets. */
-function createTrace(agencyId: AgencyId, startedAt: number): (event: string, address: string) => void {
+function createTrace(agencyId: AgencyId, clock: Clock): (event: string, address: string) => void {
+  const startedAt = clock.now();
   let lastLine = '';
   return (event, address) => {
     const line = `${event} ${URL.canParse(address) ? new URL(address).pathname : '?'}`;
     if (line === lastLine) return;
     lastLine = line;
-    debug(`[${agencyId}] Auto login:`, line, `(+${Math.floor((Date.now() - startedAt) / 1000)}s)`);
+    debug(`[${agencyId}] Auto login:`, line, `(+${Math.floor((clock.now() - startedAt) / 1000)}s)`);
   };
 }
