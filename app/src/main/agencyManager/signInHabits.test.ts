@@ -77,12 +77,17 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     }),
     outcome: 'verified',
   }, {
-    title: 'has a button beside the password that shows it',
+    title: 'has no form, and a button beside the password that shows it',
     host: 'account',
     routes: site => ({
-      '/login': () => page('Log in', `<form method="post">${NAME_FIELD}<br>${PASSWORD_FIELD}<button type="button">Show</button><br>
-        <button type="button" onclick="form.submit()">Go on</button></form>`),
-      'POST /login': () => redirect(site.getOrigin('contributor'), site.openSession()),
+      '/login': () => page('Log in', `${NAME_FIELD}<br>${PASSWORD_FIELD}<button>Show</button><br><button id="send">Go on</button><script>
+        send.onclick = async () => {
+          const body = new URLSearchParams(Array.from(document.querySelectorAll('input'), field => [field.name, field.value]));
+          await fetch('/login', { method: 'POST', body });
+          location.assign('${site.getOrigin('contributor')}');
+        };
+      </script>`),
+      'POST /login': () => ({ headers: site.openSession() }),
     }),
     outcome: 'verified',
   }],
@@ -95,6 +100,12 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
       'POST /login.html': () => redirect('/files.html', site.openSession()),
     }),
     outcome: 'verified',
+  }, {
+    title: 'wants to hear of each visitor that it is no robot',
+    host: 'main',
+    routes: () => ({ '/login.html': () => showForm(`${NAME_FIELD}${PASSWORD_FIELD}<input type="checkbox" required>`) }),
+    outcome: 'verifiedWithUser',
+    passwords: 0,
   }, {
     title: 'knows no such names',
     host: 'main',
@@ -151,6 +162,23 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     outcome: 'notSaved',
   }],
   getty: [{
+    title: 'moves the form for the password in when it has the name',
+    host: 'contributor',
+    routes: site => ({
+      '/sign-in': () => page('Sign in', `<div style="width: 400px; overflow: hidden"><div style="display: flex; width: 800px">
+        <form style="width: 400px">${NAME_FIELD}<button>Next</button></form>
+        <form style="width: 400px" method="post">${PASSWORD_FIELD}<input type="hidden" name="username"><button>Sign in</button></form></div></div><script>
+          const [first, second] = document.forms;
+          first.onsubmit = () => {
+            second.username.value = first.username.value;
+            first.parentElement.style.transform = 'translateX(-400px)';
+            return false;
+          };
+        </script>`),
+      'POST /sign-in': ({ form }) => (form.get('username') ? redirect('/', site.openSession()) : showForm(PASSWORD_FIELD, 'Incorrect password.')),
+    }),
+    outcome: 'verified',
+  }, {
     title: 'asks for name and password on one page, and soon takes away what it says',
     host: 'contributor',
     routes: () => ({
@@ -178,7 +206,7 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
   }, {
     title: 'asks for a code in an ordinary field',
     host: 'contributor',
-    routes: () => ({ 'POST /password': () => showForm('<input type="text" name="digits">', 'We have sent you six digits.') }),
+    routes: () => ({ 'POST /password': () => showForm('<label>Code from our e-mail <input name="digits"></label>') }),
     outcome: 'verifiedWithUser',
   }, {
     title: 'warns of wrong passwords while it checks one, and then asks for more',
@@ -208,6 +236,7 @@ describe('a password is sent once, and saved unless the form comes back', () => 
         const forms = site.requests.splice(0).map(({ form }) => form);
 
         assert.equal(status, outcome);
+        assert.ok(clock.now() - site.contributor.now < 30_000, 'the user waits for it');
         assert.equal(getCredentialSummary(agencyId).username === username, outcome.startsWith('verified'));
         assert.equal(forms.filter(form => [...form.values()].includes('typed')).length, passwords);
         assert.ok(!forms.some(form => form.has('digits')), 'a code is for the user to type');

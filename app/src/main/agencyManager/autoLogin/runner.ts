@@ -133,12 +133,14 @@ async function signIn(
     // on the page that follows the user name, such a text can be the refusal of that name.
     if (submits === 0 || answer === 'password') complaintsBefore = complaints ?? 0;
     isRejected = answer !== 'password' && complaints !== null && (isRejected || complaints > complaintsBefore);
+    // A form that can't be sent for so long waits for the user: for a box to tick, or for the answer to a bot check.
+    const isBlocked = answer === 'opening' && waitedMs > timing.stepTimeoutMs;
     if (answer === 'username' || answer === 'password') {
       submits += 1;
       lastStepAt = clock.now();
       isPasswordSent = answer === 'password';
       if (!isPasswordSent && submits > MOST_USERNAME_PAGES) break;
-    } else if (answer === 'challenge' || (isPasswordSent && waitedMs > (driver.settleMs ?? 12_000))) {
+    } else if (answer === 'challenge' || isBlocked || (isPasswordSent && waitedMs > (driver.settleMs ?? 12_000))) {
       if (!isPasswordSent) break;
       verdict = judge();
       await window.load(agency.loginUrl).catch(() => {});

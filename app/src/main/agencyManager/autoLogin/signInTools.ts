@@ -57,14 +57,19 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
   const passwordField = passwordFields.findLast(field => isForLogin(findButton(field)))
     ?? (passwordFields.length === 1 ? passwordFields[0] : undefined);
 
-  /** What a page may need later, such as the form for new members, can lie in its layout unseen: folded up, or outside of it. */
+  /**
+   * What a page may need later, such as the form for new members or that for the next step, can lie in its layout unseen: folded up, or
+   * outside of a box or of the page.
+   */
   function isShown(element: Element): boolean {
+    const { height, left, right, bottom } = element.getBoundingClientRect();
     for (let box = element.parentElement; box && box !== document.body; box = box.parentElement) {
-      if (box.clientHeight === 0 && box.scrollHeight > 0 && getComputedStyle(box).overflow !== 'visible') return false;
+      const view = box.getBoundingClientRect();
+      const isFolded = box.clientHeight === 0 && box.scrollHeight > 0;
+      if ((isFolded || left >= view.right || right <= view.left) && getComputedStyle(box).overflow !== 'visible') return false;
     }
-    const { height, right, bottom } = element.getBoundingClientRect();
     // An empty field can itself be transparent, with its label in its place. So can a trap for robots, but that is no higher than its border.
-    return height > 10 && right + scrollX > 0 && bottom + scrollY > 0
+    return height > 10 && left < innerWidth && right + scrollX > 0 && bottom + scrollY > 0
       && element.checkVisibility({ visibilityProperty: true }) && element.closest(':not(input)')!.checkVisibility({ opacityProperty: true });
   }
 
@@ -77,8 +82,9 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     const inputs = findAllShown('input:not([id*=search i], [tabindex="-1"])', passwordField?.form ?? document);
     const fields = inputs.filter(({ type }) => /text|email|password/.test(type));
     if (passwordField) return fields[fields.indexOf(passwordField) - 1];
+    // "The code from our e-mail" is none.
     const known = fields.find(({ type, name, id, autocomplete, placeholder, labels }) => (
-      /user|e-?mail/i.test([type, name, id, autocomplete, placeholder, labels?.[0]?.textContent].join())));
+      /^(?!.*code).*(user|e-?mail)/is.test([type, name, id, autocomplete, placeholder, labels?.[0]?.textContent].join())));
     // After the password, any other field is for a code or the like.
     return known ?? (isPasswordSent ? undefined : fields[0]);
   }
@@ -95,9 +101,10 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     const buttons = behind.filter(({ type }) => type === 'submit' || type === 'button');
     const known = buttons.find(button => options.button && button.matches(options.button)) ?? buttons.find(isForLogin);
     if (known || options.button) return known;
-    // One that shows the password stands beside it.
+    // One that shows the password stands beside it. Without a form, each of them passes for one that sends it.
     const { bottom } = field.getBoundingClientRect();
-    return buttons.find(({ type }) => type === 'submit') ?? buttons.find(button => button.getBoundingClientRect().top >= bottom) ?? buttons[0];
+    const likely = [...buttons.filter(button => button.getBoundingClientRect().top >= bottom), ...buttons];
+    return (field.form ? buttons : likely).find(({ type }) => type === 'submit') ?? likely[0];
   }
 
   /**
