@@ -58,6 +58,7 @@ async function signIn(
       shown = AFTER_REFUSAL[shown];
       return SIGNED_OUT as never;
     },
+    isLoading: () => false,
     getAnswers: async () => [],
   };
   const report = ((stage: string) => steps.push(stage)) as unknown as ProgressReporter;

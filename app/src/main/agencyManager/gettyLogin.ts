@@ -22,8 +22,10 @@ const SESSION_PROBE_PATH = '/api/account/v1/users/current';
 
 const SESSION_CHECK = 'session check';
 const ARRIVAL_TIMEOUT_MS = 5000;
-/** Longer than a page can wait for its answers. */
-const RENEWAL_TIMEOUT_MS = 20_000;
+/** The script that asks the site can come late. */
+const RENEWAL_SETTLED_MS = 2000;
+/** A page can also go on waiting for its news, and each ended session costs as much. */
+const RENEWAL_TIMEOUT_MS = 10_000;
 
 /** The ways to sign in, so that a test can stand in for them. */
 const waysIn = { autoLoginWithStored, loginAgency };
@@ -94,7 +96,9 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
     let answer = await probe();
     if (answer.status === 401) {
       // The page can renew a session that has run out, as soon as the site has refused its own first request.
-      answer = await pollPage(createDrawnLook(scrapeWindow, probe, clock), { timeoutMs: RENEWAL_TIMEOUT_MS, clock }) ?? answer;
+      const look = createDrawnLook(scrapeWindow, async () => !scrapeWindow.isLoading(), clock, () => RENEWAL_SETTLED_MS);
+      await pollPage(look, { timeoutMs: RENEWAL_TIMEOUT_MS, clock });
+      answer = await probe();
     }
     const { status, code } = answer;
     // Without a session, the site can lead to another host, from which a page gets no answer.
