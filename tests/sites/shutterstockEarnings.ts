@@ -151,7 +151,8 @@ function sum(values: number[]): number {
 }
 
 /**
- * Runs in the page. Controls and rows come late, and the filters are there before they listen. A day's dialog opens with the
+ * Runs in the page. Controls and rows come late, and the filters are there before they listen. A month is first shown as it was at the last
+ * visit, and stays so when the site refuses it. A day's dialog opens with the
  * day that was shown before, or begins anew when a product has been chosen already, and not every click on its close button
  * counts. The page doesn't say when an answer is late or missing: an item table goes on to show its old rows, and a month its sign of
  * loading.
@@ -231,15 +232,18 @@ function runEarningsPage(options: PageOptions, keepWidth: (label: string) => str
       show([]);
       return;
     }
+    const kept = localStorage.getItem(name);
+    if (kept) show(JSON.parse(kept));
     area.querySelector('a[download]')?.setAttribute('download', fileName);
     area.insertAdjacentHTML('afterbegin', load === 1 ? '<p>…</p>' : options.loading);
     const loading = area.firstElementChild!;
     const rows = await ask<string[][]>(`/earnings/months/${name}`);
     loading.remove();
     if (!rows) {
-      if (load === loads) area.innerHTML = '<table data-testid="MonthlyTable"><tbody><tr><td>…</td></tr></tbody></table>';
+      if (load === loads && !kept) area.innerHTML = '<table data-testid="MonthlyTable"><tbody><tr><td>…</td></tr></tbody></table>';
       return;
     }
+    localStorage.setItem(name, JSON.stringify(rows));
     later(250, () => {
       if (load % 3 === 0) show([]);
       later(600, () => show(rows.slice(0, 3)));

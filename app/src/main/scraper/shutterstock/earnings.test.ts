@@ -88,7 +88,7 @@ test('a month that is not shown is looked at once more, and costs nothing else u
   assert.deepEqual([february.sales.length, february.lacking, february.failure], [2, ['2026-02'], '']);
   const march = await read({ days, refuses: what => what === '2026-03' });
   assert.deepEqual([march.sales.length, march.lacking], [2, []], 'the next read asks for the latest month anyway');
-  assert.match(march.failure, /earnings of 2026-03 after 2 attempts/);
+  assert.match(march.failure, /earnings of 2026-03: a request has failed/);
   const clock = createTestClock(Date.parse('2026-04-01T03:00Z'));
   const april = await read({ days, refuses: what => what === '2026-04' }, {}, SYNC_STATE, clock);
   assert.deepEqual([april.sales.length, april.lacking, april.failure], [4, [], ''], 'the site\'s own day is still the one before');

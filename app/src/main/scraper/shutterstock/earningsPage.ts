@@ -1,7 +1,7 @@
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
-import { isWaiting } from '../pages/pageAnswers.ts';
+import { isWaiting, noteAnswers } from '../pages/pageAnswers.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
@@ -37,10 +37,10 @@ const MENU_OPENS_MS = 5000;
 /** How long the menu of years has to stay without the wanted one: it can still be filling. */
 const YEARS_SETTLED_MS = 3000;
 const MONTH_TIMEOUT_MS = 30_000;
-/** What stays open for longer when a month is looked at once more is another request. */
+/** What stays open for longer when a month is shown, or looked at once more, is another request. */
 const LONGEST_ANSWER_MS = 15_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
-const ROWS_SETTLED_MS = 400;
+const ROWS_SETTLED_MS = 1000;
 const NO_ROWS_SETTLED_MS = 3000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
@@ -95,24 +95,35 @@ export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
 ): Promise<{ cells: string[][]; isDoubtful: boolean }> {
   const [year, number] = month.split('-').map(Number);
-  let waitsUntil = Infinity;
-  /** Until the site has answered, the page can go on showing the month before. */
-  const readMonth = async (): Promise<PeriodView | null> => {
-    const isComing = clock.now() < waitsUntil && await isWaiting(scrapeWindow, askedBefore);
-    const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
-    return view && { ...view, isLoading: view.isLoading || isComing };
-  };
+  // What the page has asked for by itself can't be told from the request for its month.
+  if (isRepetition && await inPage(scrapeWindow, hasValue, ELEMENTS.month, String(number))) {
+    await selectFilterValue(scrapeWindow, 'month', number! % 12 + 1, clock);
+  }
   const askedBefore = Math.max(
     await selectFilterValue(scrapeWindow, 'year', year!, clock), await selectFilterValue(scrapeWindow, 'month', number!, clock));
-  if (isRepetition) waitsUntil = clock.now() + LONGEST_ANSWER_MS;
+  const waitsUntil = clock.now() + LONGEST_ANSWER_MS;
+  /** Until the site has answered, the page can go on showing the month before, or this one as it was at the last visit. */
+  const readMonth = async (): Promise<PeriodView | null> => {
+    const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
+    if (!view) return null;
+    const isShown = view.rows.some(isOfDay);
+    const canCome = clock.now() < waitsUntil || !(isShown || isRepetition);
+    const isComing = canCome && await isWaiting(scrapeWindow, isShown ? 0 : askedBefore);
+    return { ...view, isLoading: isComing || (view.isLoading && !isShown) };
+  };
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
   // In the place of days, there can be the sentence of an error.
-  if (view.rows.some(isOfDay)) return { cells: view.rows, isDoubtful: false };
+  const isShown = view.rows.some(isOfDay);
   const answer = await getAnswer(scrapeWindow, askedBefore);
-  if (answer === 'error' || (answer === 'mixed' && !isRepetition)) {
-    throw new Error(`Shutterstock earnings of ${month}: no days, and a request has failed.`);
+  if (answer === 'error' || (answer === 'mixed' && !isShown && !isRepetition)) {
+    const { status } = (await scrapeWindow.getAnswers()).findLast(each => each.status && each.status >= 400) ?? {};
+    throw new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
+  }
+  if (isShown) {
+    await noteAnswers(scrapeWindow);
+    return { cells: view.rows, isDoubtful: false };
   }
   if (view.hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
@@ -144,10 +155,10 @@ async function showMenu(scrapeWindow: ScrapePage, filter: string, clock: Clock):
 /** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
 export function getSettledMs(view: PeriodView, month: string): number | null {
   const { rows, isLoading } = view;
-  if (`${view.year}-${view.month?.padStart(2, '0')}` !== month) return null;
+  if (isLoading || `${view.year}-${view.month?.padStart(2, '0')}` !== month) return null;
   const days = rows.flatMap(([date]) => parseShutterstockDate(date!) ?? []);
   // There are none, or the site writes them otherwise, and that can be told.
-  if (days.length === 0) return isLoading ? null : NO_ROWS_SETTLED_MS;
+  if (days.length === 0) return NO_ROWS_SETTLED_MS;
   // A neighbour's day can stand among them.
   return days.filter(day => day.startsWith(month)).length > days.length / 2 ? ROWS_SETTLED_MS : null;
 }

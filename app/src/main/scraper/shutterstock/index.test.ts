@@ -96,7 +96,10 @@ test('a later refresh opens only the days that the site shows otherwise than bef
   // One of two equal adjustments has become another.
   const refund = sales.findIndex(({ amount }) => amount < 0);
   sales[refund] = { ...sales[refund]!, amount: -0.14 };
+  // Until then, the page has what it has kept of the month.
+  site.trouble = { kind: 'late', ms: 300, path: '/earnings/months/2026-02' };
   assertUpdated(await refresh());
+  site.trouble = null;
   assert.deepEqual(readDays(), ['2026-02-17']);
   assertStoredAsRecorded('shutterstock', site);
 
