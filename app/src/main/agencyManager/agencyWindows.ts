@@ -5,7 +5,7 @@ import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
 import { getAgencyDomains } from '../agencies/agencyDomains.ts';
 import type { Clock } from '../common/clock.ts';
 import { getPageStatus } from '../scraper/pages/openPage.ts';
-import { explainLoads, limitScripts, type ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
+import { explainLoads, limitScripts, type ScrapePage, type ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { repeatAttempt, requireNoTrouble } from '../scraper/pages/site.ts';
 import { guardScripts } from './guardedScripts.ts';
 
@@ -25,6 +25,11 @@ export function isAuthenticatedPage(agency: AgencyConfig, address: string): bool
   return agency.authenticatedPathMode === 'exact'
     ? path === agency.authenticatedPath
     : path.replace(/\/$/, '').endsWith(agency.authenticatedPath);
+}
+
+/** A page for members also has its address when the site has status 401 in its place, for whoever has no session. */
+export async function showsAuthenticatedPage(agency: AgencyConfig, window: ScrapePage): Promise<boolean> {
+  return isAuthenticatedPage(agency, window.getUrl()) && await getPageStatus(window) !== 401;
 }
 
 /** Opens a window on the agency's session, ready for its first load. */

@@ -5,7 +5,7 @@ import { type Clock, systemClock } from '../common/clock.ts';
 import { t } from '../common/translations.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { createScrapeWindow, isAuthenticatedPage, LEADING_ON_MS, loadSessionPage } from './agencyWindows.ts';
+import { createScrapeWindow, LEADING_ON_MS, loadSessionPage, showsAuthenticatedPage } from './agencyWindows.ts';
 import { autoLoginWithStored } from './autoLogin/index.ts';
 import { loginAgency, redirectIfNeeded } from './login.ts';
 import { beginSessionWork } from './sessionState.ts';
@@ -38,11 +38,10 @@ export async function checkAgencySession(
     debug(`[${agencyId}] Session check user agent:`, await window.getUserAgent());
     await loadSessionPage(window, agency, isLoginDoubtful ? agency.loginUrl : agency.checkUrl, clock);
     // Some time after it has loaded, a page for logging in can lead on whoever is still signed in, and one for members all others.
-    if (isLoginDoubtful || !isAuthenticatedPage(agency, window.getUrl())) await clock.sleep(LEADING_ON_MS);
+    if (isLoginDoubtful || !await showsAuthenticatedPage(agency, window)) await clock.sleep(LEADING_ON_MS);
     await redirectIfNeeded(window, agency, window.getUrl(), false);
-    const address = window.getUrl();
-    debug(`[${agencyId}] Session check ended on:`, redactUrl(address));
-    const isStillSignedIn = isAuthenticatedPage(agency, address);
+    debug(`[${agencyId}] Session check ended on:`, redactUrl(window.getUrl()));
+    const isStillSignedIn = await showsAuthenticatedPage(agency, window);
     // Closed before `isSignedOut` is asked, as a logout can come meanwhile: that user is not to be asked to log in again.
     if (!isStillSignedIn || !keepWindow) await window.close();
     if (session.isSignedOut()) throw new Error(`${agency.name} was signed out meanwhile.`);

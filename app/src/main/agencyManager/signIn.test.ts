@@ -194,8 +194,15 @@ describe('signing in', { concurrency: 2 }, () => {
         await verifyAndStoreCredentials('pond5', account.username, account.password, notAsked),
         { success: true, status: 'verified' },
       );
+      const routes = sites.pond5.hosts.main!;
+      const showSales = routes['/my-recent-sales']!;
       for (const isUnattended of [false, true]) {
         sites.pond5.expireSessions();
+        countSentForms('pond5');
+        // A site can also have another page in the place of one for members, and not lead there.
+        if (isUnattended) {
+          routes['/my-recent-sales'] = async request => (request.isSignedIn ? showSales(request) : { ...await routes['/']!(request), status: 401 });
+        }
         // Each page fails once, with an error that tells nothing about the session.
         const asked = new Set<string>();
         sites.pond5.trouble = ({ method, path }) => {
@@ -204,8 +211,9 @@ describe('signing in', { concurrency: 2 }, () => {
           return isFirst ? { kind: 'status', status: 503 } : null;
         };
         const { success, state } = await checkAgencySession('pond5', { isUnattended, clock: createTestClock() });
-        assert.deepEqual([success, state.enabled, state.status], [true, true, 'loggedIn']);
+        assert.deepEqual([success, state.enabled, state.status, countSentForms('pond5')], [true, true, 'loggedIn', 1]);
       }
+      routes['/my-recent-sales'] = showSales;
 
       sites.pond5.trouble = { kind: 'drop' };
       const unknown = await checkAgencySession('pond5', { clock: createTestClock() });

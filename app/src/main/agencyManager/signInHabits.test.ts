@@ -127,6 +127,17 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     }),
     outcome: 'notSaved',
   }, {
+    title: 'has status 401 in the place of a page for members',
+    host: 'main',
+    routes: site => {
+      const { '/': showHome, '/my-recent-sales': showSales } = site.hosts.main!;
+      return {
+        '/my-recent-sales': async request => (request.isSignedIn ? showSales!(request) : { ...await showHome!(request), status: 401 }),
+        'POST /login': () => ({ ...json({ next: '/null' }), headers: { 'content-type': 'application/json', ...site.openSession() } }),
+      };
+    },
+    outcome: 'verified',
+  }, {
     title: 'asks for a code on a page that offers the login, too',
     host: 'main',
     routes: site => ({

@@ -8,7 +8,7 @@ import { getPageStatus } from '../../scraper/pages/openPage.ts';
 import type { ScrapeWindow } from '../../scraper/pages/scrapeWindow.ts';
 import { withoutLanguage } from '../../scraper/pages/site.ts';
 import { getSiteAdvice } from '../../scraper/pages/siteAdvice.ts';
-import { createSessionCheckWindow, isAuthenticatedPage, LEADING_ON_MS, loadSessionPage } from '../agencyWindows.ts';
+import { createSessionCheckWindow, LEADING_ON_MS, loadSessionPage, showsAuthenticatedPage } from '../agencyWindows.ts';
 import type { Credentials } from '../credentialStore.ts';
 
 /** What a form script found in the page, and what it did there. */
@@ -107,7 +107,7 @@ async function signIn(
     // A site can also refuse the password by not answering.
     if (address === '' && isPasswordSent) return verdict ?? { status: 'needsUser', isDoubtful: true };
     if (address === '') throw new Error(`${agency.name}: the page after the sign-in form could not be loaded`);
-    if (isAuthenticatedPage(agency, address)) {
+    if (await showsAuthenticatedPage(agency, window)) {
       const result = await confirmSignIn();
       if (result) return result;
       continue;
