@@ -28,7 +28,7 @@ export const LOGIN_TIMEOUT_MS = 15 * 60_000;
 const UNTOUCHED_TIMEOUT_MS = 2 * 60_000;
 const SCRIPT_TIMEOUT_MS = 20_000;
 
-/** The user has asked for them: who does that is about to log in. */
+/** The user has asked for them just now: who does that is about to log in, and has as much time as at first. */
 const wantedWindows = new WeakSet<AppWindow>();
 
 /** The window was there, but the user closed it or let the time run out. */
@@ -141,7 +141,7 @@ export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyCo
   const { intervalMs, stableMs, timeoutMs, untouchedTimeoutMs } = timing;
   // A page that asks the user something in a dialog answers no script until then.
   const page = limitScripts(window, agency.name, SCRIPT_TIMEOUT_MS);
-  const startedAt = performance.now();
+  let startedAt = performance.now();
   let isTouched = false;
   let hasRecovered = false;
   let signedInSince: number | null = null;
@@ -150,7 +150,8 @@ export async function waitForSuccessfulLogin(window: AppWindow, agency: AgencyCo
   for (;;) {
     await sleep(intervalMs);
     // The browser knows whether somebody has clicked or typed in the page.
-    isTouched ||= wantedWindows.has(window) || await page.runScript<boolean>('navigator.userActivation.hasBeenActive').catch(() => false);
+    isTouched ||= await page.runScript<boolean>('navigator.userActivation.hasBeenActive').catch(() => false);
+    if (wantedWindows.delete(window)) [isTouched, startedAt] = [true, performance.now()];
     if (window.isDestroyed()) {
       if (signedInSince !== null && neededMs === stableMs) return;
       throw new LoginNotCompletedError(`Login for ${agency.name} was cancelled before login completed.`);

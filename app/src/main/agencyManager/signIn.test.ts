@@ -29,7 +29,7 @@ const { createScrapeWindow } = await import('./agencyWindows.ts');
 const { DRIVERS, autoLoginWithStored, verifyAndStoreCredentials } = await import('./autoLogin/index.ts');
 const { attemptAutoLogin } = await import('./autoLogin/runner.ts');
 const { getCredentialSummary, saveCredentials } = await import('./credentialStore.ts');
-const { loginAgency, logoutAgency } = await import('./login.ts');
+const { createLoginWindow, loginAgency, logoutAgency, showLoginWindow, waitForSuccessfulLogin } = await import('./login.ts');
 const { checkAgencySession } = await import('./sessionCheck.ts');
 
 const output: string[] = [];
@@ -392,6 +392,16 @@ describe('signing in', { concurrency: 2 }, () => {
         success: false, sessionValid: false, state,
         message: 'Adobe Stock asks for a new login. Update again, and log in if a window asks you to.',
       });
+    });
+
+    test('who asks for the window has time to log in there', async () => {
+      const agency = getAgency('adobe');
+      const window = await createLoginWindow(agency);
+      await window.load(agency.loginUrl);
+      await showLoginWindow('adobe');
+      const waiting = waitForSuccessfulLogin(window, agency, { intervalMs: 50, stableMs: 0, timeoutMs: 60_000, untouchedTimeoutMs: 0 });
+      setTimeout(() => void window.close(), 500);
+      await assert.rejects(waiting, { message: 'Login for Adobe Stock was cancelled before login completed.' });
     });
 
     test('where a page for everybody can pass for signed in, the one for logging in has time to lead on', async () => {
