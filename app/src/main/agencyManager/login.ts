@@ -109,7 +109,10 @@ export function createLoginWindow(agency: AgencyConfig): Promise<AppWindow> {
   });
 }
 
-/** Brings it to the front: the main window, which fills the screen, or that of another login can lie over it. */
+/**
+ * Brings it to the front, or the one that asks whether the user is human: the main window, which fills the screen, or that of another login
+ * can lie over it.
+ */
 export async function showLoginWindow(agencyId: AgencyId): Promise<void> {
   const { partition } = getAgency(agencyId);
   const window = getWindows().find(each => each.session === partition && each.isVisible());

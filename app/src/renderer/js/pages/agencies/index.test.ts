@@ -277,7 +277,9 @@ test('a first build shows how far it is and, when it fails, that it is still to 
   await push('onAgencyProgress', { agencyId: 'adobe', progress: { stage: 'login', percent: 0 } });
   await row('adobe').getByText('Login needed').waitFor();
   await row('adobe').getByRole('button', { name: 'Finish login...' }).click();
-  assert.deepEqual(sent('showLoginWindow'), [['showLoginWindow', 'adobe']]);
+  await push('onAgencyProgress', { agencyId: 'adobe', progress: { stage: 'botCheck', percent: 0 } });
+  await row('adobe').getByRole('button', { name: 'Confirm...' }).click();
+  assert.deepEqual(sent('showLoginWindow'), [['showLoginWindow', 'adobe'], ['showLoginWindow', 'adobe']]);
   states.adobe = CONNECTED;
 
   for (const [progress, text] of [

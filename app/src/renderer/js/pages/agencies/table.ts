@@ -17,6 +17,9 @@ import {
 /** What the sign-in button says while it is at work. */
 const WORKING_LABELS: Partial<Record<AgencyAction, string>> = { login: 'login.waiting', logout: 'logout.working' };
 
+/** What the update's button says while the update waits for the user: it then brings the agency's window to the front. */
+const WAITING_LABELS: Record<string, string> = { login: 'login.waiting', botCheck: 'login.botCheck' };
+
 /**
  * Draws the rows of the agencies page from the shell's state. A row that would look the same stays as it is, so that
  * one agency's progress never disturbs what the user is doing in another's row.
@@ -107,10 +110,10 @@ function isAnyConnected(): boolean {
 
 function createUpdateButton(agencyId: AgencyId, busy: boolean, state: Partial<AgencyState>): HTMLButtonElement {
   const updating = busyActions.get(agencyId) === 'scrape';
-  const isLoggingIn = updating && appState.agencyProgress[agencyId]?.stage === 'login';
-  const label = isLoggingIn ? 'login.waiting' : updating ? 'scraper.scraping' : 'scraper.scrape';
-  const button = createActionButton(t(label), !isLoggingIn && (busy || !state.enabled), () => {
-    if (isLoggingIn) return void window.api.showLoginWindow(agencyId);
+  const waitingLabel = updating && WAITING_LABELS[appState.agencyProgress[agencyId]?.stage ?? ''];
+  const label = waitingLabel || (updating ? 'scraper.scraping' : 'scraper.scrape');
+  const button = createActionButton(t(label), !waitingLabel && (busy || !state.enabled), () => {
+    if (waitingLabel) return void window.api.showLoginWindow(agencyId);
     appActions.scrapeAgency(agencyId, { fromAgenciesPage: true }).catch(error => {
       console.error(`[renderer] Scrape failed for ${agencyId}:`, error);
     });
