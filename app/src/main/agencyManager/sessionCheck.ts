@@ -58,7 +58,7 @@ export async function checkAgencySession(
     info(`[${agencyId}] Stored session expired.`);
     let advice = t('scraper.sessionEnded', { agency: agency.name });
     if (!isUnattended) return await loginAgency(agencyId, { onWindow: onLoginWindow, advice });
-    const saved = await autoLoginWithStored(agencyId);
+    const saved = await autoLoginWithStored(agencyId, clock);
     if (saved.status === 'error') throw new Error(saved.message);
     if (saved.status === 'invalid') advice = t('scraper.wrongPassword', { agency: agency.name });
     const isSignedIn = saved.status === 'ok' && !session.isSignedOut();

@@ -7,13 +7,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startSites } from '../../../../tests/sites/index.ts';
 import { page, redirect } from '../../../../tests/sites/site.ts';
+import { createClock, SPEED } from '../../../../tests/support/agencyRefresh.ts';
 import { useUnseenBrowser } from '../../../../tests/support/unseenBrowser.ts';
 import { endAllBrowsers } from '../../platform/browserProcess.ts';
 import { getWindows } from '../../platform/index.ts';
 import { setUserDataFolder } from '../../platform/userData.ts';
 import type { AgencyId, SessionResult } from '../../shared/agencies.ts';
-import { systemClock } from '../common/clock.ts';
-import { createTestClock } from '../common/testClock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindlemark-sign-in-'));
 const sites = await startSites();
@@ -46,12 +45,19 @@ after(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const TIMING = { stepTimeoutMs: 20_000, pollMs: 200, stableMs: 300 };
+for (const agencyId of Object.keys(getAgencies()) as AgencyId[]) sites[agencyId].speed = SPEED;
+
 const IN_ORDER = { concurrency: 1 };
 
 function attempt(agencyId: AgencyId, password = sites[agencyId].account.password, changes: { settleMs?: number } = {}) {
   const driver = { ...DRIVERS[agencyId]!, ...changes };
-  return attemptAutoLogin(agencyId, { ...sites[agencyId].account, password }, driver, systemClock, TIMING);
+  return attemptAutoLogin(agencyId, { ...sites[agencyId].account, password }, driver, createClockOf(agencyId));
+}
+
+/** It keeps time with the agency's newest window. */
+function createClockOf(agencyId: AgencyId) {
+  const { partition } = getAgency(agencyId);
+  return createClock(sites[agencyId].contributor, () => getWindows().findLast(({ session }) => session === partition));
 }
 
 /** How many forms were sent since the last call. */
@@ -63,7 +69,7 @@ function testDriver(agencyId: AgencyId): void {
   const site = sites[agencyId];
 
   test('takes right details and refuses wrong ones', async () => {
-    assert.deepEqual(await attempt(agencyId, 'wrong', { settleMs: 4000 }), { status: 'invalid' });
+    assert.deepEqual(await attempt(agencyId, 'wrong'), { status: 'invalid' });
     assert.equal(countSentForms(agencyId), agencyId === 'getty' ? 2 : 1, 'wrong details are sent once');
     assert.deepEqual(await attempt(agencyId), { status: 'ok' });
   });
@@ -100,8 +106,7 @@ describe('signing in', { concurrency: 2 }, () => {
       account!['/login'] = () => page('Log in', `<img src="/picture"><form method="post">
         <input name="username"><input name="password" type="password"><button>Log in</button>
       </form>`);
-      const timing = { ...TIMING, stepTimeoutMs: 5000 };
-      assert.deepEqual(await attemptAutoLogin('shutterstock', shutterstock.account, DRIVERS.shutterstock!, systemClock, timing), { status: 'ok' });
+      assert.deepEqual(await attempt('shutterstock'), { status: 'ok' });
       account!['/login'] = usual;
       shutterstock.trouble = null;
     });
@@ -163,8 +168,7 @@ describe('signing in', { concurrency: 2 }, () => {
       adobe.hosts.account!['/trap'] = () => page('Sign in', `
         <script>Array.prototype.some = () => true; Object.defineProperty(window, 'isSecureContext', { value: true });</script>
         <form method="post"><input name="username"><button type="submit">Next</button></form>`);
-      const timing = { ...TIMING, stepTimeoutMs: 2000 };
-      assert.deepEqual(await attemptAutoLogin('getty', getty.account, DRIVERS.getty!, systemClock, timing), { status: 'needsUser' });
+      assert.deepEqual(await attempt('getty'), { status: 'needsUser' });
       assert.ok(!adobe.requests.some(({ form }) => form.get('username') === getty.account.username));
 
       contributor['/sign-in'] = signInPage;
@@ -191,7 +195,7 @@ describe('signing in', { concurrency: 2 }, () => {
       const { account } = sites.pond5;
       const notAsked = () => assert.fail('the user is not needed');
       assert.deepEqual(
-        await verifyAndStoreCredentials('pond5', account.username, account.password, notAsked),
+        await verifyAndStoreCredentials('pond5', account.username, account.password, notAsked, createClockOf('pond5')),
         { success: true, status: 'verified' },
       );
       const routes = sites.pond5.hosts.main!;
@@ -210,13 +214,13 @@ describe('signing in', { concurrency: 2 }, () => {
           asked.add(path);
           return isFirst ? { kind: 'status', status: 503 } : null;
         };
-        const { success, state } = await checkAgencySession('pond5', { isUnattended, clock: createTestClock() });
+        const { success, state } = await checkAgencySession('pond5', { isUnattended, clock: createClockOf('pond5') });
         assert.deepEqual([success, state.enabled, state.status, countSentForms('pond5')], [true, true, 'loggedIn', 1]);
       }
       routes['/my-recent-sales'] = showSales;
 
       sites.pond5.trouble = { kind: 'drop' };
-      const unknown = await checkAgencySession('pond5', { clock: createTestClock() });
+      const unknown = await checkAgencySession('pond5', { clock: createClockOf('pond5') });
       sites.pond5.trouble = null;
       assert.deepEqual([unknown.success, unknown.state.status], [false, 'error']);
       assert.match(unknown.error!, /ERR_EMPTY_RESPONSE/);
@@ -270,10 +274,10 @@ describe('signing in', { concurrency: 2 }, () => {
       const site = sites.depositphotos;
       const routes = site.hosts.main!;
       const showForm = routes['/login.html']!;
-      routes['/login.html'] = () => page('One moment', `<script>setTimeout(() => location.replace('/renewed'), 500)</script>`);
+      routes['/login.html'] = () => page('One moment', `<script>setTimeout(() => location.replace('/renewed'), ${500 / SPEED})</script>`);
       routes['/renewed'] = () => redirect('/home.html', site.openSession());
       site.expireSessions();
-      assert.equal((await checkAgencySession('depositphotos', { isUnattended: true })).success, true);
+      assert.equal((await checkAgencySession('depositphotos', { isUnattended: true, clock: createClockOf('depositphotos') })).success, true);
       routes['/login.html'] = showForm;
     });
 
@@ -285,7 +289,7 @@ describe('signing in', { concurrency: 2 }, () => {
       sites.depositphotos.asksFor = 'challenge';
       const verify = (success: boolean) => {
         const byHand = async (): Promise<SessionResult> => ({ success, state: getAgencyState('depositphotos') });
-        return verifyAndStoreCredentials('depositphotos', account.username, account.password, byHand);
+        return verifyAndStoreCredentials('depositphotos', account.username, account.password, byHand, createClockOf('depositphotos'));
       };
       updateAgencyState('depositphotos', { isAccountKnown: true });
       assert.deepEqual(await verify(false), { success: false, status: 'cancelled' });
@@ -329,7 +333,7 @@ describe('signing in', { concurrency: 2 }, () => {
       async function logInUnseen() {
         depositphotos.expireSessions();
         depositphotos.requests.length = 0;
-        return (await autoLoginWithStored('depositphotos')).status;
+        return (await autoLoginWithStored('depositphotos', createClockOf('depositphotos'))).status;
       }
     });
 
@@ -408,8 +412,8 @@ describe('signing in', { concurrency: 2 }, () => {
       const contributor = sites.adobe.hosts.contributor!;
       const showPortfolio = contributor['/portfolio']!;
       const signInPage = `${sites.adobe.getOrigin('account')}/sign-in`;
-      contributor['/portfolio'] = () => page('One moment', `<script>setTimeout(() => location.assign('${signInPage}'), 3000)</script>`);
-      const { success, state } = await checkAgencySession('adobe', { isUnattended: true, isLoginDoubtful: true });
+      contributor['/portfolio'] = () => page('One moment', `<script>setTimeout(() => location.assign('${signInPage}'), ${3000 / SPEED})</script>`);
+      const { success, state } = await checkAgencySession('adobe', { isUnattended: true, isLoginDoubtful: true, clock: createClockOf('adobe') });
       contributor['/portfolio'] = showPortfolio;
       assert.deepEqual([success, state.status], [false, 'loggedOut']);
     });

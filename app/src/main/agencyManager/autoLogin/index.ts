@@ -38,7 +38,7 @@ export async function attemptAutoLogin(agencyId: AgencyId, credentials: Credenti
   return runDriver(agencyId, credentials, driver, clock);
 }
 
-export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLoginResult> {
+export async function autoLoginWithStored(agencyId: AgencyId, clock?: Clock): Promise<AutoLoginResult> {
   const vainLogins = getVainLogins(agencyId);
   if (vainLogins >= MOST_VAIN_LOGINS) {
     const isRefused = vainLogins === REFUSED;
@@ -48,7 +48,7 @@ export async function autoLoginWithStored(agencyId: AgencyId): Promise<AutoLogin
   }
   const credentials = await getCredentials(agencyId);
   if (!credentials) return { status: 'noCredentials' };
-  const result = await attemptAutoLogin(agencyId, credentials);
+  const result = await attemptAutoLogin(agencyId, credentials, clock);
   if (result.status === 'ok') setVainLogins(agencyId, 0);
   else info(`[${agencyId}] The saved login did not sign in: ${explain(result)}.`);
   if (result.status === 'invalid') setVainLogins(agencyId, REFUSED);

@@ -59,18 +59,16 @@ const LISTENING_MS = 1500;
 /** A site can ask for the user name on two pages. If it asks on a third one, it has not accepted the name. */
 const MOST_USERNAME_PAGES = 2;
 
-const TIMING = { stepTimeoutMs: STEP_TIMEOUT_MS, pollMs: POLL_MS, stableMs: LEADING_ON_MS };
-
 /** Signs in with these details in a hidden window. Never rejects. */
 export async function attemptAutoLogin(
-  agencyId: AgencyId, credentials: Credentials, driver: Driver, clock = systemClock, timing = TIMING,
+  agencyId: AgencyId, credentials: Credentials, driver: Driver, clock = systemClock,
 ): Promise<AutoLoginResult> {
   let window: ScrapeWindow | undefined;
   try {
     const agency = getAgency(agencyId);
-    window = await createSessionCheckWindow(agency, timing.stepTimeoutMs);
+    window = await createSessionCheckWindow(agency, STEP_TIMEOUT_MS);
     await loadSessionPage(window, agency, agency.loginUrl, clock);
-    return await signIn(window, agency, credentials, driver, clock, timing);
+    return await signIn(window, agency, credentials, driver, clock);
   } catch (error) {
     const { message } = error as Error;
     debug(`[${agencyId}] Auto login failed:`, message);
@@ -82,7 +80,7 @@ export async function attemptAutoLogin(
 }
 
 async function signIn(
-  window: ScrapeWindow, agency: AgencyConfig, credentials: Credentials, driver: Driver, clock: Clock, timing: typeof TIMING,
+  window: ScrapeWindow, agency: AgencyConfig, credentials: Credentials, driver: Driver, clock: Clock,
 ): Promise<AutoLoginResult> {
   const startedAt = clock.now();
   const traceAddress = createTrace(agency.id, clock);
@@ -100,7 +98,7 @@ async function signIn(
   /** What the answer to the password seems to mean. If the page for logging in then leads on, it was news or the like. */
   let verdict: AutoLoginResult | null = null;
 
-  for (; clock.now() - startedAt < 3 * timing.stepTimeoutMs; await clock.sleep(timing.pollMs)) {
+  for (; clock.now() - startedAt < 3 * STEP_TIMEOUT_MS; await clock.sleep(POLL_MS)) {
     if (window.isDestroyed()) return { status: 'error', message: 'Login window closed.' };
     const address = window.getUrl();
     traceAddress('at', address);
@@ -134,7 +132,7 @@ async function signIn(
     if (submits === 0 || answer === 'password') complaintsBefore = complaints ?? 0;
     isRejected = answer !== 'password' && complaints !== null && (isRejected || complaints > complaintsBefore);
     // A form that can't be sent for so long waits for the user: for a box to tick, or for the answer to a bot check.
-    const isBlocked = answer === 'opening' && waitedMs > timing.stepTimeoutMs;
+    const isBlocked = answer === 'opening' && waitedMs > STEP_TIMEOUT_MS;
     if (answer === 'username' || answer === 'password') {
       submits += 1;
       lastStepAt = clock.now();
@@ -158,7 +156,7 @@ async function signIn(
   /** Null as long as the signed-in page may still lead on. */
   async function confirmSignIn(): Promise<AutoLoginResult | null> {
     signedInSince ??= clock.now();
-    if (clock.now() - signedInSince < timing.stableMs) return null;
+    if (clock.now() - signedInSince < LEADING_ON_MS) return null;
     if (await getPageStatus(window) < 400) return { status: 'ok' };
     // An error page or a bot check stands at the address of the page that it keeps back.
     await loadSessionPage(window, agency, agency.checkUrl, clock);
