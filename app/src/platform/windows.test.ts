@@ -234,8 +234,8 @@ test('a window knows how the site answers its page, also where no script reads t
     await window.load(siteUrl);
     answers.push(await window.getAnswers());
     assert.deepEqual(answers, [[], [], [
-      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, status: null, size: 0 },
-      { asked: `${siteUrl}/refused balance`, status: 500, size: 2 },
+      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, isScript: false, status: null, size: 0 },
+      { asked: `${siteUrl}/refused balance`, isScript: false, status: 500, size: 2 },
     ], []]);
   });
 });

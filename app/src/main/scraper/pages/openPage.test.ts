@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 import { json, page, redirect } from '../../../../../tests/sites/site.ts';
-import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import { createClock, startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { PageTools } from './pageTools.ts';
 import type { AgencySite } from './site.ts';
@@ -40,9 +41,14 @@ Object.assign(standIn.hosts.main!, {
   '/elsewhere': () => redirect(standIn.getOrigin('main').replace('dreamstime', 'pond5')),
   '/abroad': () => redirect(`${standIn.getOrigin('nl')}/none`),
   '/form': () => page('Search', '<form action="/files/2"></form>'),
+  // The script that asks for it comes late.
   '/balance': () => page('Balance', `<b id="files">yesterday's</b><script>
-    fetch('/amount').then(({ ok }) => { if (ok) files.textContent = "today's"; });
+    onload = () => document.body.append(Object.assign(document.createElement('script'), { src: '/balance.js' }));
   </script>`),
+  '/balance.js': async () => sleep(150, {
+    headers: { 'content-type': 'text/javascript' },
+    body: `fetch('/amount').then(({ ok }) => { if (ok) files.textContent = "today's"; });`,
+  }),
   '/news': () => page('News', `<b id="files">7 files</b><script>fetch('/amount?since=' + Date.now());</script>`),
   '/amount': () => json(null),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
@@ -123,7 +129,9 @@ test('a page that was just loaded stays, but not an old one, or one that is not 
 });
 
 test('a page is loaded once more when the site has refused a part of it, but not each page of a site that always does so', async () => {
-  const readBalance = () => open('/balance', { find: () => inPage(window, page => page.text('#files')), clock });
+  // The page needs its time.
+  const pageClock = createClock(standIn.contributor, () => window);
+  const readBalance = () => open('/balance', { find: () => inPage(window, page => page.text('#files')), clock: pageClock });
   const refuse = (times?: number) => { standIn.trouble = { kind: 'status', status: 503, path: '/amount', times }; };
   const countLoads = () => standIn.requests.splice(0).filter(({ path }) => path === '/balance').length;
   countLoads();

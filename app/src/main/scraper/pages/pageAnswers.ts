@@ -18,8 +18,9 @@ export const NO_ANSWERS = '[]';
 /** Describes what the page's scripts have got until now, which can still be on its way; null while they wait. */
 export async function describeAnswers(window: ScrapePage): Promise<string | null> {
   const answers = await window.getAnswers();
+  if (isAwaited(window, answers)) return null;
   // A page that asks for news all the time gets the same each time.
-  return isAwaited(window, answers) ? null : JSON.stringify([...new Map(answers.map(({ asked, size }) => [asked, size]))]);
+  return JSON.stringify([...new Map(answers.filter(({ isScript }) => !isScript).map(({ asked, size }) => [asked, size]))]);
 }
 
 function isAwaited(window: ScrapePage, answers: ScriptAnswer[]): boolean {

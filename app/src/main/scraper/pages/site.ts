@@ -57,7 +57,7 @@ export function requireSitePage(site: AgencySite, step: string, wanted: URL, vie
   const { host, pathname } = new URL(view.address);
   const isElsewhere = isPublic ? getBaseDomain(view.address) !== getBaseDomain(wanted.href) : host !== wanted.host;
   const isSignIn = isSignInPage(site, pathname) && !isSignInPage(site, wanted.pathname);
-  if (isElsewhere || isSignIn || view.status === 401) throw new SessionError(name, step);
+  if (isElsewhere || isSignIn || (view.status === 401 && !view.isBotCheck)) throw new SessionError(name, step);
   if (view.status < 400 || (isPublic && view.status === 404)) return;
   throw view.isBotCheck || (botCheck && view.status === 403) ? new ChallengeError(name, step) : createStatusError(site, step, view.status);
 }
