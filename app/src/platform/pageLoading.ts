@@ -159,8 +159,10 @@ export function followLoading({ id: mainFrameId, url: firstUrl, page }: Target, 
   return {
     load,
     stop: async () => {
+      // Another page can be asked for meanwhile.
+      const stopped = attempt;
       await stopLoading(page);
-      attempt?.end(new LoadError('ERR_ABORTED', attempt.url));
+      stopped?.end(new LoadError('ERR_ABORTED', stopped.url));
     },
     getUrl: () => current.url,
     getWantedUrl: () => wantedUrl,

@@ -254,6 +254,9 @@ test('every wait for a page ends, with its reason', async () => {
     assert.equal(window.isLoading(), false);
     await window.load(siteUrl);
     assert.deepEqual(failures, ['ERR_UNSAFE_PORT', 'ERR_TIMED_OUT', 'ERR_CONNECTION_CLOSED']);
+    const silent = assert.rejects(window.load(`${siteUrl}/silent`), { code: 'ERR_ABORTED' });
+    // What ends with the silent page is no other that is asked for meanwhile.
+    await Promise.all([silent, window.stopLoading(), window.load(siteUrl)]);
     await assert.rejects(window.runScript('new Promise(() => { location.reload(); })'));
     await assert.rejects(window.runScript('null.x'), { name: 'TypeError', message: /^Cannot read prop/ });
     await assert.rejects(window.runScript('Promise.reject(new Error("x".repeat(1e6)))'), { message: `${'x'.repeat(499)}…` });
