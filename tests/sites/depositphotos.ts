@@ -2,8 +2,8 @@ import { type Item, type Stage, getStage } from './contributor.ts';
 import { createAsset, createCells, getType, toDateText } from './records/depositphotos.ts';
 import { listEntries, listItems, toMoneyText } from './records/values.ts';
 import {
-  CHALLENGE, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage, type Site,
-  type SiteAnswer, takePage,
+  CHALLENGE, draw, drawAnswer, drawInView, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne, showPage,
+  type Site, type SiteAnswer, takePage,
 } from './site.ts';
 
 const FORM = `<form method="post" action="/login.html" onkeyup="send.disabled = !email.value || !password.value">
@@ -170,7 +170,8 @@ function salesList(site: Site, number: number): SiteAnswer {
     ${shown.join('\n')}</table>`);
   // Columns that stay in place are a second table over the first.
   const fixed = more(site, `<div style="position: absolute; top: 0">${table}</div>`);
-  return memberPage(site, 'Sales', drawAnswer(site, before!, `<div style="position: relative">${table}${fixed}</div>`, 1500));
+  const [list] = showOne(site, [`<div style="position: relative">${table}${fixed}</div>`, drawInView(rows.map(row => `<table>${row}</table>`), 15)]);
+  return memberPage(site, 'Sales', drawAnswer(site, before!, items.length > 0 ? list! : table!, 1500));
 }
 
 /** Scripts put the content in the place of what the page shows first. */

@@ -1,20 +1,26 @@
 import { readAmount } from '../../common/amounts.ts';
 import type { DepositphotosSale } from '../../database/normalization/agencies/depositphotos.ts';
 import type { PageTools } from '../pages/pageTools.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
+import { readWholeList } from '../pages/wholeList.ts';
 import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
 import { openFilledPage, site } from './page.ts';
 
 const COLUMN_COUNT = 9;
+/** A row with a single cell can fill the room of those that aren't drawn. */
+const ROWS = 'table tr:has(td + td)';
 /** Each of the three amounts can be rounded to a cent. */
 const MOST_ROUNDING = 0.011;
 
 /** Every sale and other payment since the last read, each once, newest first. */
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapePage, page, clock) => {
   const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
-  const request = { step: 'sales list', address, isOpen: false, proof: 'table', clock };
-  const rows = await openFilledPage(scrapeWindow, request, pickRows, cells => buildTransactions(cells).length > 0);
+  const rows = await readWholeList(scrapeWindow, ROWS, isOpen => {
+    const request = { step: 'sales list', address, isOpen, proof: 'table', pauseMs: getPauseMs(clock.random), clock };
+    return openFilledPage(scrapeWindow, request, readRows, cells => buildTransactions(cells).length > 0, ROWS);
+  });
   return { sales: buildTransactions(rows, clock.now()), pages: null };
 });
 
@@ -55,17 +61,12 @@ export function buildTransactions(rows: string[][], now?: number): ListedSale[] 
   });
 }
 
-/** Runs in the page. Headings and signs of loading have no digits. */
-function pickRows(page: PageTools): string[][] {
-  const tables = Array.from(document.querySelectorAll('table'), table => ({
-    rows: Array.from(table.rows, row => page.texts('td', row)).filter(cells => /\d/.test(cells.join())),
-    box: table.getBoundingClientRect(),
-  }));
-  // Columns that stay in place while the others move are often a second table over the first, with the same rows or the first cells of each.
-  // A table below has sales of its own, also equal ones. A hidden one, such as for narrow windows, stands nowhere.
-  return tables.flatMap(({ rows, box }, index) => {
-    const isCopy = tables.slice(0, index).some(first => box.top < (first.box.bottom || Infinity)
-      && rows.every((cells, number) => first.rows[number]?.join().includes(cells.join())));
-    return isCopy ? [] : rows;
+/** Runs in the page. Gives no cells for what is no sale: headings and signs of loading have no digits. */
+function readRows(page: PageTools, selector: string): string[][] {
+  const rows = page.findAllShown(selector).map(row => ({ cells: page.texts('td', row), box: row.getBoundingClientRect() }));
+  return rows.map(({ cells, box }, index) => {
+    // Columns that stay in place while the others move are often a second table over the first, with the same rows or the first cells of each.
+    const isCopy = rows.slice(0, index).some(first => Math.abs(first.box.top - box.top) < box.height / 2 && first.cells.join().includes(cells.join()));
+    return isCopy || !/\d/.test(cells.join()) ? [] : cells;
   });
 }

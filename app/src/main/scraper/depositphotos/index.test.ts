@@ -87,7 +87,7 @@ test('pages that lack a row are not the end of the lists', async () => {
   const { items, sales, payments } = getAccount('depositphotos');
   const routes = site.hosts.main!;
   for (const path of ['/files.html', '/files/page:number.html', '/sales/page:number.html']) {
-    routes[path] = rewriteText(/<tr[^>]*><td>.*?<\/tr>(?=\s*<tr)/s, '')(routes[path]!);
+    routes[path] = rewriteText(/<tr[^>]*><td>.*?<\/tr>(?=\s*<tr|<\/table><\/div>",)/s, '')(routes[path]!);
   }
   const online = items.filter(item => getStage(item, now) === 'online');
   const window = await openWindow();

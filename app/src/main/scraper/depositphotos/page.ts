@@ -38,13 +38,13 @@ export interface SiteItem {
 const EMPTY_SETTLED_MS = 2000;
 
 /** Opens a page and waits until it is filled, or until nothing comes any more. `read` runs in the page. */
-export function openFilledPage<View>(
-  window: ScrapePage, request: PageRequest<View>, read: PageFunction<[], View | null>, isFilled: (view: View) => boolean,
+export function openFilledPage<View, Args extends unknown[]>(
+  window: ScrapePage, request: PageRequest<View>, read: PageFunction<Args, View | null>, isFilled: (view: View) => boolean, ...args: Args
 ): Promise<View> {
   return openPage(window, site, {
     isOpen: 'maybe',
     ...request,
-    find: () => lookInPage(window, read) as Promise<View | null>,
+    find: () => lookInPage(window, read, ...args) as Promise<View | null>,
     getSettledMs: view => (isFilled(view) ? 0 : EMPTY_SETTLED_MS),
   });
 }

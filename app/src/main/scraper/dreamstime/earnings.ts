@@ -1,5 +1,4 @@
 import { readAmount } from '../../common/amounts.ts';
-import type { Clock } from '../../common/clock.ts';
 import type { DreamstimeSale } from '../../database/normalization/agencies/dreamstime.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
@@ -25,14 +24,17 @@ const SALES_PER_PAGE = 20;
 
 /** Every sale since the last read, each once, newest first. */
 export const getEarnings = createListReader(site, async (scrapeWindow: ScrapeWindow, page, clock) => {
-  const readPage = (number: number) => requestPage(scrapeWindow, {
-    step: 'sales list',
-    path: `/account/earnings-images?showlicense=all&pg=${number}`,
-    proof: `${PAGER}, .account-list__date ~ .account-list__item`,
-    clock,
-  }, pickRows, readPageCounters, PAGER);
+  const readPage = async (number: number) => {
+    await clock.sleep(getPauseMs(clock.random));
+    return requestPage(scrapeWindow, {
+      step: 'sales list',
+      path: `/account/earnings-images?showlicense=all&pg=${number}`,
+      proof: `${PAGER}, .account-list__date ~ .account-list__item`,
+      clock,
+    }, pickRows, readPageCounters, PAGER);
+  };
   const { rows, counters, hasPager } = await readPage(page);
-  const isOnlyPage = page === 1 && !hasPager && await areAllRows(rows, () => readPage(2), clock);
+  const isOnlyPage = page === 1 && !hasPager && await areAllRows(rows, () => readPage(2));
   // A full one can also be all that a changed site still shows. Then the next page is missing, which is told on three days at most.
   const onlyPages = rows.length < SALES_PER_PAGE ? 1 : 2;
   const pages = isOnlyPage ? onlyPages : parsePageCount(counters);
@@ -68,8 +70,7 @@ export function buildTransactions(rows: SaleRow[], now?: number): ListedSale[] {
  * Whether a list without a pager has only these rows, as it needs none for a single page. When the site has merely renamed it, there
  * are others on the second page.
  */
-async function areAllRows(rows: SaleRow[], readSecondPage: () => Promise<{ rows: SaleRow[] }>, clock: Clock): Promise<boolean> {
-  await clock.sleep(getPauseMs(clock.random));
+async function areAllRows(rows: SaleRow[], readSecondPage: () => Promise<{ rows: SaleRow[] }>): Promise<boolean> {
   const second = await readSecondPage().catch((error: unknown) => {
     if (!isRefusal(error)) throw error;
     return { rows: [] };

@@ -115,7 +115,7 @@ async function read(list: SalesList, state: Partial<EarningsSyncState> = {}, opt
   assert.ok(answers.every(({ read: days }) => typeof days !== 'string' && days.startDate <= days.endDate));
   const lacking = answers.flatMap(answer => answer.lacking.map(({ what, file }) => (file === undefined ? what : `${what} ${file}`)));
   return {
-    answers, pages, pauses: clock.pauses.length, lacking, isShown, keys: answers.flatMap(({ sales }) => sales.map(sale => String(sale.transactionKey))),
+    answers, pages, lacking, isShown, keys: answers.flatMap(({ sales }) => sales.map(sale => String(sale.transactionKey))),
   };
 }
 
@@ -223,11 +223,10 @@ for (const countsPages of [true, false]) {
     assert.equal((await read(list)).answers.flatMap(answer => answer.sales).filter(sale => sale.sourceAssetId === '9').length, 1);
   });
 
-  test(`a later read asks a list that ${kind} for the pages of the last week, with pauses`, async () => {
+  test(`a later read asks a list that ${kind} for the pages of the last week`, async () => {
     const list = createList(createSales(500, 5), countsPages);
     const state = { initialImportComplete: true, latestSaleDate: today, lastEarningsSync: daysAgo(1) };
-    const { pages, pauses } = await read(list, state);
-    assert.deepEqual([pages, pauses], [[1, 2, 3, 1, 2], 5]);
+    assert.deepEqual((await read(list, state)).pages, [1, 2, 3, 1, 2]);
     const only = { kind: 'sales', what: daysAgo(30) } as const;
     const { keys, pages: asked, answers } = await read(createList(createSales(60, 5), countsPages), state, { only });
     assert.deepEqual([keys, asked.length < 10, answers.map(({ hasOthers }) => hasOthers)], [[], true, [true]]);

@@ -5,7 +5,6 @@ import { type Clock, systemClock } from '../../common/clock.ts';
 import type { DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import { findPage } from '../pages/pageLoading.ts';
-import { getPauseMs } from '../pages/requestKit.ts';
 import { type AgencySite, createStructureError } from '../pages/site.ts';
 import { isMissing } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
@@ -245,7 +244,6 @@ async function readList(
   }
 
   async function ask(number: number): Promise<SalesPage> {
-    await clock.sleep(getPauseMs(clock.random));
     const page = await readPage(number);
     pageCount = page.pages ?? pageCount;
     if (number === 1) firstSales = page.sales;
