@@ -112,6 +112,7 @@ for (const [what, lists, states, counts, warning] of [
 
 test('a list with more pages than an update can read is read in part', async () => {
   const window = createTestPage(() => ({}), {
+    scrollOn: () => null,
     readListPage: () => {
       const { length } = window.loads;
       return { ids: [String(length)], pages: [`/files/rejected/page${length + 1}.html`], types: [] };
@@ -125,6 +126,7 @@ test('a list ends where a page shows nothing new, wherever it leads on', async (
   for (const last of [['2'], []]) {
     const shown = [['1'], ['2'], last];
     const window = createTestPage(() => ({}), {
+      scrollOn: () => null,
       readListPage: () => {
         const { length } = window.loads;
         return { ids: shown[length - 1] ?? last, pages: [`/files/rejected/page${length + 1}.html`], types: [] };

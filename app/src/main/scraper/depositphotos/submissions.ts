@@ -13,12 +13,15 @@ import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { nullIfMissing } from '../pages/siteError.ts';
+import { readWholeList } from '../pages/wholeList.ts';
 import { openFilledPage, readItem, site, type SiteItem } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
   type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, hasMenuCounts, normalizeItem, parseMenuCounts,
 } from './submissionStatus.ts';
 
+/** The lists show their items in two ways. */
+const ITEMS = 'tr.dp-item, img.itemeditor__thumb';
 /** Each update reads so much of a list at most: the sales have to wait for it. */
 const MAX_LIST_PAGES = 200;
 /** So many of the items that left the lists are looked for in one update: the sales have to wait for them. */
@@ -40,30 +43,26 @@ interface StatusListReader {
 }
 
 export function createReader(scrapeWindow: ScrapePage, clock = systemClock): StatusListReader {
-  const pause = (): Promise<void> => clock.sleep(getPauseMs(clock.random));
-
   /** Some lists show each type by itself. */
   async function readListIds(list: StatusList, count: number): Promise<string[]> {
+    const showsAll = ({ ids }: ListPage): boolean => new Set(ids).size >= count;
     // The types can come after the items of the first one.
-    const first = await openList(list, list.path, page => page.types.length > 0 || page.ids.length >= count);
-    const { ids, types } = first;
-    // A list that shows all its items need not be opened once more for their type.
-    if (types.length === 0 || (types.length === 1 && ids.length >= count)) return readLinkedPages(list, list.path, first);
+    const first = await openList(list, list.path, page => page.types.length > 0 || showsAll(page));
+    // Where all files are of one type, they can be there already.
+    if (first.types.length === 0 || (first.types.length === 1 && showsAll(first))) return readLinkedPages(list, list.path, first);
     const found: string[] = [];
-    for (const start of types) found.push(...await readLinkedPages(list, start));
+    for (const start of first.types) found.push(...await readLinkedPages(list, start));
     return found;
   }
 
-  /** Goes by the pages' own links to each other. `first`: the page at the start, where that is read. */
+  /** Goes by the pages' own links to each other. */
   async function readLinkedPages(list: StatusList, start: string, first?: ListPage): Promise<string[]> {
     // By what it shows: the first page has two addresses. Behind the last one, a site can show it again, or nothing, and lead on.
     const pages = new Map<string, string[]>([['', []]]);
     const addresses = new Set([start]);
     // The set grows while it is gone through.
     for (const address of addresses) {
-      const isRead = first && address === start;
-      if (!isRead) await pause();
-      const page = isRead ? first : await openList(list, address);
+      const page = address === start && first ? first : await openList(list, address);
       if (pages.has(page.ids.join())) continue;
       pages.set(page.ids.join(), page.ids);
       for (const other of page.pages) if (addresses.size < MAX_LIST_PAGES) addresses.add(other);
@@ -72,11 +71,15 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
   }
 
   async function openList({ key }: StatusList, address: string, isFilled = hasItems): Promise<ListPage> {
-    const open = (isOpen: 'maybe' | false) => (
-      openFilledPage(scrapeWindow, { step: `${key} list`, address, isOpen, clock }, readListPage, isFilled));
-    const page = await open('maybe');
-    // The site can count items over an empty list. But it can also show its news in place of a page.
-    return isFilled(page) || hasItems(page) ? page : open(false);
+    let page!: ListPage;
+    const open = async (isOpen: boolean | 'maybe'): Promise<string[]> => {
+      const request = { step: `${key} list`, address, isOpen, pauseMs: getPauseMs(clock.random), clock };
+      page = await openFilledPage(scrapeWindow, request, readListPage, isFilled, ITEMS);
+      // The site can count items over an empty list. But it can also show its news in place of a page.
+      return isOpen !== 'maybe' || isFilled(page) || hasItems(page) ? page.ids : open(false);
+    };
+    const ids = await readWholeList(scrapeWindow, ITEMS, isOpen => open(isOpen || 'maybe'));
+    return { ...page, ids: ids.filter(Boolean) };
   }
 
   return {
@@ -86,7 +89,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
     },
     readListIds,
     readItem: async id => {
-      await pause();
+      await clock.sleep(getPauseMs(clock.random));
       // The contributor can have deleted it.
       return nullIfMissing(readItem(scrapeWindow, id, clock));
     },
@@ -94,7 +97,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 }
 
 function hasItems({ ids }: ListPage): boolean {
-  return ids.length > 0;
+  return ids.some(Boolean);
 }
 
 export async function syncSubmissions(
@@ -160,19 +163,15 @@ export const recordOnlineSubmissions = createItemRecorder(item => {
   return normalizeItem({ ...item, status: String(item.status ?? 'approved') }, SUBMISSION_STATUS.ONLINE);
 });
 
-/** Runs in the page, as the one below. The lists show their items in two ways. */
-function readListPage(): ListPage {
-  const ids = [
-    ...Array.from(document.querySelectorAll('tr.dp-item'), row => row.id),
-    ...Array.from(document.querySelectorAll<HTMLElement>('img.itemeditor__thumb'), picture => picture.dataset.id ?? ''),
-  ];
+/** Runs in the page, as the one below. */
+function readListPage(page: PageTools, items: string): ListPage {
   const readLinks = (selector: string, wanted = /^/): string[] => {
     const links = Array.from(document.querySelectorAll<HTMLAnchorElement>(selector));
     return links.filter(({ origin, text }) => origin === location.origin && wanted.test(text))
       .map(link => link.pathname + link.search);
   };
   return {
-    ids: ids.map(id => id.trim()).filter(Boolean),
+    ids: page.findAllShown(items).map(item => (item.matches('img') ? item.dataset.id ?? '' : item.id).trim()),
     pages: readLinks('a[data-page][href]:not([aria-disabled="true"])'),
     types: readLinks('a[href^="?type="]', /\(\s*[1-9]/),
   };
