@@ -68,6 +68,8 @@ export async function readSales(
   const options = {
     ...createLookups(agency.id, store, today),
     accountSummary,
+    isUnsold: async () => (
+      accountSummary !== undefined && !syncState.latestSaleDate && !update.hasShownSales && isUnsold(agency.id, today, accountSummary)),
     onProgress: (current, total, month) => report('earnings', current, total, month),
     clock,
   } satisfies EarningsReadOptions;
@@ -89,8 +91,7 @@ export async function readSales(
 
   /** Who has never sold anything can be shown another page in place of an empty list. */
   async function acceptOtherPage(error: unknown): Promise<EarningsReadResult> {
-    const isNew = accountSummary && !syncState.latestSaleDate && !update.hasShownSales;
-    if (!isNew || !isOtherPage(error) || isLasting(error) || !await isUnsold(agency.id, today, accountSummary)) throw error;
+    if (!isOtherPage(error) || isLasting(error) || !await options.isUnsold()) throw error;
     return { transactions: [], initialImportComplete: true };
   }
 }

@@ -49,6 +49,8 @@ export interface EarningsReadOptions {
   findStored?: (transactionId: string) => RawEarningsTransaction | null;
   /** Whether any sale of these days is stored. */
   hasStoredSales?: (days: DateRange) => boolean;
+  /** Whether the account has never sold anything, as its balance and the agency's counts tell. */
+  isUnsold?: () => Promise<boolean>;
   /** What is stored of these days, for a reader that compares it with what the site shows. */
   getStoredSales?: (days: DateRange, list?: 'payments') => StoredSales[];
   /** The ids of all stored files, also of those that are gone. */

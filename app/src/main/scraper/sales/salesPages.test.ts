@@ -233,6 +233,11 @@ for (const countsPages of [true, false]) {
   });
 }
 
+test('an empty list needs no second page when nothing was ever sold', async () => {
+  const { pages, isShown } = await read(createList([], false), {}, { isUnsold: async () => true });
+  assert.deepEqual([pages, isShown], [[1], true]);
+});
+
 for (const countsPages of [true, false]) {
   test(`later reads have what comes late, is corrected or taken back within a week (${countsPages})`, async () => {
     const sales = createSales(300, 15);

@@ -70,7 +70,9 @@ async function readList(
   site: AgencySite,
   readPage: (page: number) => Promise<SalesPage>,
   syncState: Partial<EarningsSyncState>,
-  { clock = systemClock, onProgress, only, wasLacking = () => false, hasStoredSales = () => false }: EarningsReadOptions,
+  {
+    clock = systemClock, onProgress, only, wasLacking = () => false, hasStoredSales = () => false, isUnsold = async () => false,
+  }: EarningsReadOptions,
   reading: SalesReading,
 ): Promise<boolean> {
   const { initialImportComplete = false, latestSaleDate, readStretches = [] } = syncState;
@@ -164,6 +166,8 @@ async function readList(
       if (!page) return 'missing';
       const isEmpty = page.sales.length === 0;
       if (!isEmpty && !isShownBefore(number, page.sales, lastSales)) return page;
+      // Else further pages have to prove it, which need not be there.
+      if (isEmpty && number === 1 && await isUnsold()) return 'end';
       const isEnd = await isPastEnd(number, page);
       // A page can be empty for a moment. What a later update misses at the end, the next one reads again.
       if (isEmpty && !isSecondLook && !(isEnd && initialImportComplete)) continue;
