@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 
 import { drawInView, json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
+import type { Clock } from '../../common/clock.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { AgencySite } from './site.ts';
 
 const { site: standIn, openWindow } = await startRefreshes('dreamstime');
@@ -21,6 +24,8 @@ const window = await openWindow();
 Object.assign(standIn.hosts.main!, {
   // A picture that loads when it is in view takes its place only then.
   '/whole': () => page('Sales', `${rows.join('')}<script>onscroll = () => { document.querySelector('.sale').style.paddingTop = '300px'; };</script>`),
+  '/asking': () => page('Sales', `${rows.join('')}<script>fetch('/news');</script>`),
+  '/news': () => wait(5000, json(null)),
   '/in-view': () => page('Sales', drawInView(rows, 8)),
   '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
     new IntersectionObserver(async ([{ isIntersecting }]) => {
@@ -31,13 +36,24 @@ Object.assign(standIn.hosts.main!, {
   '/more/:known': ({ params }: { params: { known: string } }) => json(rows.slice(Number(params.known), Number(params.known) + 12).join('')),
 });
 
+/** Gives the sales, and how often the page was looked at. */
+async function read(address: string, clock?: Clock) {
+  let looks = 0;
+  const found = await readWholeList(window, '.sale', isOpen => {
+    looks += 1;
+    return openPage(window, site, { step: 'sales', address, isOpen, clock, find: () => inPage(window, page => page.texts('.sale')) });
+  });
+  return { found, looks };
+}
+
 for (const address of ['/whole', '/in-view', '/growing']) {
   test(`each sale is read once: ${address}`, async () => {
     // Then the page is loaded anew.
     standIn.trouble = { kind: 'status', status: 503, path: '/more/:known', times: 1 };
-    const read = () => readWholeList(window, '.sale', isOpen => openPage(window, site, {
-      step: 'sales', address, isOpen, find: () => inPage(window, page => page.texts('.sale')),
-    }));
-    assert.deepEqual(await read(), sales);
+    assert.deepEqual((await read(address)).found, sales);
   });
 }
+
+test('what a page always waits for is no reason to go on', async () => {
+  assert.deepEqual(await read('/asking', createTestClock()), { found: sales, looks: 1 });
+});
