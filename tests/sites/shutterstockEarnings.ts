@@ -104,6 +104,7 @@ export function showEarnings(site: Site): SiteAnswer {
     <div>${more(site, '<button role="tab" aria-selected="true">Übersicht</button>')}
       ${hasAdjustments ? `<button role="tab" ${tab}</button>` : ''}</div>
     <p role="progressbar" style="visibility: hidden">…</p><p role="progressbar" style="opacity: 0">…</p><p role="progressbar" aria-hidden="true"></p>
+    <p role="progressbar" aria-valuenow="84">84 % of the next payout</p>
     <main id="filters"></main><main id="month"></main><main id="tabpanel-Adjustments"></main><div id="modalRoot"></div>
     <script>(${runEarningsPage})(${JSON.stringify(options)}, ${keepWidth});</script>`);
   return { headers, body: String(body).replace('lang="en"', 'lang="de"') };

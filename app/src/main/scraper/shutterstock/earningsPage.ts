@@ -25,7 +25,8 @@ const ELEMENTS = {
   month: '[data-testid="DesktopFilter-month"]',
   balance: '[data-testid="unpaidEarnings"]',
   table: '[data-testid="MonthlyTable"]',
-  loading: ':is([aria-busy="true"], [role="progressbar"]:not([aria-hidden="true"]), [data-testid*="loading" i], [data-testid*="loader" i])',
+  // A bar with a value can also show how much is earned of something.
+  loading: ':is([aria-busy="true"], [role="progressbar"]:not([aria-hidden="true"], [aria-valuenow]), [data-testid*="loading" i], [data-testid*="loader" i])',
 };
 
 /** The filters show that the page is there: a month without earnings has no table. */
@@ -108,8 +109,8 @@ export async function selectMonth(
     if (!view) return null;
     const isShown = view.rows.some(isOfDay);
     const canCome = clock.now() < waitsUntil || !(isShown || isRepetition);
-    const isComing = canCome && await isWaiting(scrapeWindow, isShown ? 0 : askedBefore);
-    return { ...view, isLoading: isComing || (view.isLoading && !isShown) };
+    const isLoading = canCome && ((view.isLoading && !isShown) || await isWaiting(scrapeWindow, isShown ? 0 : askedBefore));
+    return { ...view, isLoading };
   };
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
