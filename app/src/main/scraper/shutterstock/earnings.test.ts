@@ -105,10 +105,12 @@ test('a first import begins with the latest month, goes on behind what was read,
   assert.equal((await readAll({})).result!.initialImportComplete, false);
 });
 
-test('a first import has months without earnings asked for again when an earlier one has some', async () => {
+test('a first import has months without earnings asked for again when an earlier one has some, unless the site counts no more', async () => {
   const days = { '2026-02-05': SOLD, '2025-12-04': SOLD };
-  const { answers } = await read({ days }, {}, { earliestAssetCreationDate: '2025-11-05' });
-  assert.deepEqual(answers.flatMap(({ doubtful = [] }) => doubtful), ['2026-03', '2026-01']);
+  for (const [lifetimeDownloads, expected] of [['4', []], ['5', ['2026-03', '2026-01']], [null, ['2026-03', '2026-01']]] as const) {
+    const { answers } = await read({ days }, { accountSummary: { lifetimeDownloads } }, { earliestAssetCreationDate: '2025-11-05' });
+    assert.deepEqual(answers.flatMap(({ doubtful = [] }) => doubtful), expected);
+  }
 });
 
 for (const [code, lacking, failure] of [

@@ -2,7 +2,7 @@ import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
-import { valueToTimestamp } from '../../database/assetDb/helpers.ts';
+import { toText, valueToTimestamp } from '../../database/assetDb/helpers.ts';
 import type { DateRange, EarningsSyncState, Lacking, SalesList } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -61,8 +61,9 @@ const getEarningsInternal = createEarningsReader(async (
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
-  /** Between others of a first import: a site can answer "200" and mean an error. No later update would read them. */
+  /** Of a first import, with how many of them are followed by an earlier one that has earnings. */
   const emptyMonths: string[] = [];
+  let [emptyBetween, downloads] = [0, 0];
 
   const months = await listMonths();
   info(`[shutterstock] ${isFirstImport ? 'Initial' : 'Incremental'} earnings import: ${months.length} month(s)`);
@@ -73,6 +74,10 @@ const getEarningsInternal = createEarningsReader(async (
     const part = { read, lists: MONTHLY_LISTS, isNewest: !only && month === newestMonth, isDoubtful: () => month > newestMonth };
     await reading.ask(part, () => readMonth(month, read, report));
     await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
+  }
+  // A site can answer "200" and mean an error, and no later update would read these months. But who sells little has many of them.
+  if (emptyBetween > 0 && downloads < (parseInteger(toText(accountSummary?.lifetimeDownloads)) ?? Infinity)) {
+    await reading.handOver({ read: getMonth(today), lists: [], sales: [], lacking: [], doubtful: emptyMonths.slice(0, emptyBetween) });
   }
   // The page can show "$0.00" at first.
   const availableEarnings = await getAvailableEarnings(scrapeWindow) ?? accountSummary?.availableEarnings ?? null;
@@ -110,8 +115,10 @@ const getEarningsInternal = createEarningsReader(async (
     const { rows, lacking } = readMonthlyRows(cells, month);
     const asStored: string[] = [];
     const hasOthers = rows.some(({ totalDownloads }) => parseInteger(totalDownloads));
-    const doubtful = rows.length > 0 ? emptyMonths.splice(0) : !only && isDoubtful ? [month] : [];
+    const doubtful = !only && isDoubtful ? [month] : [];
+    downloads += rows.reduce((sum, { totalDownloads }) => sum + (parseInteger(totalDownloads) ?? 0), 0);
     if (isFirstImport && rows.length === 0) emptyMonths.push(month);
+    else emptyBetween = emptyMonths.length;
     const answer: SalesAnswer & { unlisted: number } = { read, lists: MONTHLY_LISTS, sales: [], lacking, doubtful, asStored, hasOthers, unlisted: 0 };
     const days = createAsking('shutterstock');
     for (const [index, row] of rows.entries()) {
