@@ -124,9 +124,10 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     // The tabs were those of the day before, which can have sold as much.
     if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
     const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
-    const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || await isAnswered());
+    const hasAnswer = await isAnswered();
+    const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || hasAnswer);
     await noteAnswers();
-    return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast, mayBeGone });
+    return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast && hasAnswer, mayBeGone });
   }
 
   /** The products of which something was sold. */

@@ -207,6 +207,8 @@ test('the tables of a day needn\'t agree while it still gets sales', async () =>
   const days = { '2026-02-04': { ...SOLD, late: 1 }, '2026-03-04': { ...SOLD, late: 1, unlisted: [1, 0.1] } } as const;
   const { sales, lacking } = await read({ days });
   assert.deepEqual([sales.length, lacking], [4, []]);
+  const refused = await read({ days, otherAnswer: 'error' });
+  assert.deepEqual([refused.sales.length, refused.lacking], [4, ['2026-03-04']], 'a request has failed: that is told');
 });
 
 test('a site that counts otherwise in the month\'s table than in its days costs no sale, and each day is opened once', async () => {
