@@ -90,6 +90,26 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
       'POST /login': () => ({ headers: site.openSession() }),
     }),
     outcome: 'verified',
+  }, {
+    title: 'has its fields in elements of its own',
+    host: 'account',
+    routes: site => ({
+      '/login': () => page('Log in', `<form><x-field name="username"></x-field><x-field name="password"></x-field><button>Go on</button></form>
+        <script>
+          customElements.define('x-field', class extends HTMLElement {
+            static formAssociated = true;
+            connectedCallback() {
+              const field = document.createElement('input');
+              field.type = this.getAttribute('name') === 'password' ? 'password' : 'text';
+              const internals = this.attachInternals();
+              field.oninput = () => internals.setFormValue(field.value);
+              this.attachShadow({ mode: 'open' }).append(field);
+            }
+          });
+        </script>`),
+      'POST /login': () => redirect(site.getOrigin('contributor'), site.openSession()),
+    }),
+    outcome: 'verified',
   }],
   depositphotos: [{
     title: 'takes some seconds to see that nobody is a robot',
@@ -177,8 +197,10 @@ const HABITS: Partial<Record<AgencyId, Habit[]>> = {
     host: 'contributor',
     routes: site => ({
       '/sign-in': () => page('Sign in', `<div style="width: 400px; overflow: hidden"><div style="display: flex; width: 800px">
-        <form style="width: 400px">${NAME_FIELD}<button>Next</button></form>
-        <form style="width: 400px" method="post">${PASSWORD_FIELD}<input type="hidden" name="username"><button>Sign in</button></form></div></div><script>
+          <form style="width: 400px">${NAME_FIELD}<button>Next</button></form>
+          <form style="width: 400px" method="post">${PASSWORD_FIELD}<input type="hidden" name="username"><button>Sign in</button></form>
+        </div></div>
+        <script>
           const [first, second] = document.forms;
           first.onsubmit = () => {
             second.username.value = first.username.value;

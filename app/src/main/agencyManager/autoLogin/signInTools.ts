@@ -69,12 +69,20 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
       if ((isFolded || left >= view.right || right <= view.left) && getComputedStyle(box).overflow !== 'visible') return false;
     }
     // An empty field can itself be transparent, with its label in its place. So can a trap for robots, but that is no higher than its border.
+    const around = element.closest(':not(input)') ?? element;
     return height > 10 && left < innerWidth && right + scrollX > 0 && bottom + scrollY > 0
-      && element.checkVisibility({ visibilityProperty: true }) && element.closest(':not(input)')!.checkVisibility({ opacityProperty: true });
+      && element.checkVisibility({ visibilityProperty: true }) && around.checkVisibility({ opacityProperty: true });
   }
 
-  function findAllShown(selector: string, scope: ParentNode = document): HTMLInputElement[] {
-    return [...scope.querySelectorAll<HTMLInputElement>(selector)].filter(element => !element.disabled && isShown(element));
+  /** Also what a site's own elements keep to themselves, such as their fields. */
+  function findAll<Found extends Element>(selector: string, scope: ParentNode = document): Found[] {
+    return [...scope.querySelectorAll<Found>('*')].flatMap(element => [
+      ...(element.matches(selector) ? [element] : []), ...(element.shadowRoot ? findAll<Found>(selector, element.shadowRoot) : []),
+    ]);
+  }
+
+  function findAllShown(selector: string, scope?: ParentNode): HTMLInputElement[] {
+    return findAll<HTMLInputElement>(selector, scope).filter(element => !element.disabled && isShown(element));
   }
 
   /** Right before the password: the page can have other fields, as for a search or for the address that gets its news. */
@@ -96,7 +104,7 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
 
   /** The button stands behind the field. A page's script can send the form from any kind of button. */
   function findButton(field: HTMLInputElement): HTMLButtonElement | undefined {
-    const controls: Element[] = [...field.form?.elements ?? document.querySelectorAll('input, button')];
+    const controls: Element[] = [...field.form?.elements ?? findAll('input, button')];
     const behind = controls.slice(controls.indexOf(field)) as HTMLButtonElement[];
     const buttons = behind.filter(({ type }) => type === 'submit' || type === 'button');
     const known = buttons.find(button => options.button && button.matches(options.button)) ?? buttons.find(isForLogin);
@@ -111,8 +119,10 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
    * A form is sent to its own address or to that of the pressed button, by its own method or by the button's. Sent before
    * the page's script listens, a form without a method would put the password into the address.
    */
-  function secure(form: HTMLFormElement): void {
-    const buttons = [...document.querySelectorAll('[formaction], [formmethod]')];
+  function secure(field: HTMLInputElement): void {
+    const form = field.form ?? (field.getRootNode() as Partial<ShadowRoot>).host?.closest('form');
+    if (!form) return;
+    const buttons = findAll('[formaction], [formmethod]');
     const addresses = [form.getAttribute('action'), ...buttons.map(button => button.getAttribute('formaction'))];
     if (!addresses.every(staysAtHome)) throw new Error('The sign-in form leads to another site.');
     form.setAttribute('method', 'post');
@@ -132,13 +142,13 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
     field.focus();
     // The page's framework may have put a setter of its own on the field.
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, value);
-    for (const type of ['input', 'keyup', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+    for (const type of ['input', 'keyup', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: type !== 'change' }));
     // Some forms take the value only when the field is left, and others close when all their fields are.
     for (const type of ['blur', 'focusout']) field.dispatchEvent(new FocusEvent(type, { bubbles: type === 'focusout', relatedTarget: field }));
   }
 
   function pressEnter(field: HTMLInputElement): void {
-    const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true };
+    const enter = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, composed: true };
     field.dispatchEvent(new KeyboardEvent('keydown', enter));
   }
 
@@ -176,7 +186,7 @@ function createSignInTools(page: PageTools, options: SignInOptions) {
       const answer = passwordField ? 'password' : 'username';
       if (isPasswordSent || field.dataset.vtFilled === answer) return 'waiting';
 
-      if (passwordField?.form) secure(passwordField.form);
+      if (passwordField) secure(passwordField);
       if (usernameField) fill(usernameField, username);
       if (passwordField) fill(passwordField, password);
       const button = findButton(field);
