@@ -253,8 +253,11 @@ describe('signing in', { concurrency: 2 }, () => {
         const answer = await showStart(request);
         return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
       };
-      pond5.trouble = { kind: 'late', path: '/login', ms: 3000 };
-      assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), { status: 'needsUser', isDoubtful: true });
+      for (const [seconds, result] of [[15, { status: 'ok' }], [60, { status: 'needsUser', isDoubtful: true }]] as const) {
+        pond5.expireSessions();
+        pond5.trouble = { kind: 'late', path: '/login', ms: seconds * 1000 / SPEED };
+        assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), result);
+      }
       pond5.trouble = null;
       routes['/'] = showStart;
     });

@@ -5,6 +5,7 @@ import { getAgency } from '../../agencies/agencies.ts';
 import { getAgencyDomains, isAgencyHost } from '../../agencies/agencyDomains.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { getPageStatus } from '../../scraper/pages/openPage.ts';
+import { isWaiting } from '../../scraper/pages/pageAnswers.ts';
 import type { ScrapeWindow } from '../../scraper/pages/scrapeWindow.ts';
 import { withoutLanguage } from '../../scraper/pages/site.ts';
 import { getSiteAdvice } from '../../scraper/pages/siteAdvice.ts';
@@ -67,6 +68,8 @@ export async function attemptAutoLogin(
   try {
     const agency = getAgency(agencyId);
     window = await createSessionCheckWindow(agency, STEP_TIMEOUT_MS);
+    // From now on, it follows what its pages ask for.
+    await window.getAnswers();
     await loadSessionPage(window, agency, agency.loginUrl, clock);
     return await signIn(window, agency, credentials, driver, clock);
   } catch (error) {
@@ -131,14 +134,15 @@ async function signIn(
     // on the page that follows the user name, such a text can be the refusal of that name.
     if (submits === 0 || answer === 'password') complaintsBefore = complaints ?? 0;
     isRejected = answer !== 'password' && complaints !== null && (isRejected || complaints > complaintsBefore);
-    // A form that can't be sent for so long waits for the user: for a box to tick, or for the answer to a bot check.
-    const isBlocked = answer === 'opening' && waitedMs > STEP_TIMEOUT_MS;
+    // The page's script can still wait for the answer to the password, and the form for a bot check before it can be sent. Both have an end.
+    const isLate = waitedMs > STEP_TIMEOUT_MS;
+    const isAnswered = isPasswordSent && waitedMs > (driver.settleMs ?? 12_000) && (isLate || !await isWaiting(window));
     if (answer === 'username' || answer === 'password') {
       submits += 1;
       lastStepAt = clock.now();
       isPasswordSent = answer === 'password';
       if (!isPasswordSent && submits > MOST_USERNAME_PAGES) break;
-    } else if (answer === 'challenge' || isBlocked || (isPasswordSent && waitedMs > (driver.settleMs ?? 12_000))) {
+    } else if (answer === 'challenge' || isAnswered || (isLate && answer === 'opening')) {
       if (!isPasswordSent) break;
       verdict = judge();
       await window.load(agency.loginUrl).catch(() => {});
