@@ -65,7 +65,8 @@ export async function openPage<Found = true>(
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });
-  const restMs = loadedAt + pauseMs - clock.now();
+  // The computer's clock can be put back meanwhile.
+  const restMs = Math.min(loadedAt + pauseMs - clock.now(), pauseMs);
   if (restMs > 0) await clock.sleep(restMs);
   return found;
 }
