@@ -108,16 +108,17 @@ function profile(site: Site): SiteAnswer {
     }</script>`);
 }
 
-/** The lists of the form offer only this year until the site has answered, and then months without a royalty, too. */
+/** The lists of the form offer only this year until the site has answered, and then months without a royalty, too, or those of the first year. */
 function exportPage(site: Site): SiteAnswer {
   const [year, month] = getLatestStatementMonth(site).split('-').map(Number) as [number, number];
   const { now, getAccount } = site.contributor;
   const firstYear = new Date(getAccount('getty').items.at(-1)?.uploadedAt ?? now).getUTCFullYear();
   const years = Array.from({ length: year - firstYear + 1 }, (_, index) => year - index);
-  const months = Array.from({ length: month }, (_, index) => index + 1);
+  const [chosenYear] = showOne(site, [year, firstYear]);
+  const months = Array.from({ length: chosenYear === year ? month : 12 }, (_, index) => index + 1);
   const lists = {
     reportTypes: ['monthly', ...(site.isGenerous ? ['yearly'] : [])],
-    statementYear: years, statementMonth: [...(site.isGenerous ? [0] : []), ...months],
+    statementYear: chosenYear === year ? years : years.toReversed(), statementMonth: [...(site.isGenerous ? [0] : []), ...months],
     contractId: [...(site.isGenerous ? [''] : []), ...Object.values(CONTRACTS)],
   };
   return page('Export', `${PASSWORD_DIALOG}

@@ -36,7 +36,8 @@ test('the form counts when its lists are filled, and every contract is one to as
   };
   assert.deepEqual(readExportState(lists), { years: [2026], latestMonth: getMonthNumber('2026-01'), contractIds: ['88', '89'] });
   assert.deepEqual(readExportState({ ...lists, contractIds: [''] })!.contractIds, ['']);
-  assert.deepEqual(readExportState({ ...lists, months: ['', '0'] })!.latestMonth, null);
+  // The page can keep the year that was chosen while a new one joins the list.
+  for (const other of [{ months: ['', '0'] }, { years: ['2027', '2026'] }]) assert.equal(readExportState({ ...lists, ...other })!.latestMonth, null);
   for (const empty of [{ reportTypes: [''] }, { months: ['June'] }, { selectedYear: '' }]) {
     assert.equal(readExportState({ ...lists, ...empty }), null);
   }

@@ -24,9 +24,8 @@ export type ExportForm = NonNullable<ReturnType<typeof readForm>>;
 export type ExportState = NonNullable<ReturnType<typeof readExportState>>;
 
 const FORM_ID = 'royaltiesExportForm';
-/** The form can offer only this year until its other lists come. A year that comes too late would never be read. */
-const ONE_YEAR_SETTLED_MS = 5000;
-const EMPTY_LISTS_SETTLED_MS = 10_000;
+/** The form can offer only this year, or nothing, until its lists come. A year that comes too late would never be read. */
+const SHORT_LISTS_SETTLED_MS = 5000;
 const STATEMENT_TIMEOUT_MS = 120_000;
 const EXPORT_FORMATS: Record<Channel, string> = { standard: 'tsv', connect: 'ctsv' };
 /** How every statement begins. */
@@ -39,10 +38,10 @@ export async function openExportPage(
   scrapeWindow: ScrapePage, address: string, { mayHaveNone, clock }: { mayHaveNone: boolean; clock: Clock },
 ): Promise<ExportState | null> {
   const getSettledMs = (form: ExportForm): number | null => {
-    const state = readExportState(form);
-    if (state?.latestMonth) return state.years.length > 1 ? 0 : ONE_YEAR_SETTLED_MS;
-    const hasNone = mayHaveNone && form.reportTypes.some(Boolean) && !form.years.some(Boolean);
-    return hasNone || (state && (mayHaveNone || state.years.length > 1)) ? EMPTY_LISTS_SETTLED_MS : null;
+    const { years, latestMonth } = readExportState(form) ?? { years: [], latestMonth: null };
+    if (years.length > 1 && latestMonth) return 0;
+    const hasNone = mayHaveNone && form.reportTypes.some(Boolean) && (years.length > 0 || !form.years.some(Boolean));
+    return hasNone || years.length > 1 || latestMonth ? SHORT_LISTS_SETTLED_MS : null;
   };
   const form = await openAccountPage(scrapeWindow, {
     step: 'royalty export',
@@ -57,7 +56,7 @@ export async function openExportPage(
 
 /**
  * The years, the number of the last month whose statement is out, also when nothing was sold in it, and the contracts, each with statements
- * of its own. Null when a list is empty. Only that of the months can be: then `latestMonth` is null.
+ * of its own. Null when a list is empty. Only that of the months can be: then `latestMonth` is null, as when they are those of an older year.
  */
 export function readExportState(form: ExportForm) {
   const toNumbers = (values: string[]): number[] => values.filter(value => /^\d+$/.test(value)).map(Number);
@@ -67,7 +66,7 @@ export function readExportState(form: ExportForm) {
   const areMonthsRead = months.length > 0 || form.months.every(value => Number(value) === 0);
   const isFilled = form.reportTypes.some(Boolean) && years.length > 0 && areMonthsRead;
   if (!isFilled || !selectedYear) return null;
-  const latestMonth = months.length > 0 ? selectedYear * 12 + Math.max(...months) - 1 : null;
+  const latestMonth = months.length > 0 && selectedYear === Math.max(...years) ? selectedYear * 12 + Math.max(...months) - 1 : null;
   // The choice of all contracts has no value. Without a contract, it is the only one.
   const contractIds = form.contractIds.filter(Boolean);
   return { years, latestMonth, contractIds: contractIds.length > 0 ? contractIds : [''] };
