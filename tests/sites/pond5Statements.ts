@@ -60,8 +60,8 @@ function createCsv(rows: Record<string, string>[], year: number): string {
   const order = year % 2 === 0 ? known.toReversed() : known;
   const lineEnd = year % 2 === 0 ? '\r\n' : '\n';
   const lines = rows.map(row => order.map(column => quote(row[column] ?? '')).join(','));
-  // The site writes the last row twice, and an empty one behind it.
-  const all = [order.join(', '), ...lines, ...lines.slice(-1), order.map(() => '').join(',')];
+  // The site writes an empty row behind the last one.
+  const all = [order.join(', '), ...lines, order.map(() => '').join(',')];
   return `\ufeff\ufeff${all.join(lineEnd)}${lineEnd}`;
 }
 
