@@ -111,12 +111,18 @@ function statistics(site: Site): SiteAnswer {
       const figures = document.querySelectorAll('.u-text26px');
       const ask = async period => Object.values(await (await fetch('/ajax/user-account/statistics/' + period)).json());
       ask('7').then(values => values.forEach((value, index) => { figures[index].textContent = value; }));
-      setTimeout(() => {
+      const drawPeriods = chosen => {
         document.querySelector('div').innerHTML = '<select data-placeholder="Select period">'
           + '${periods.map(([value, text]) => `<option value="${value}">${text}</option>`).join('')}</select>';
+        document.querySelector('select').value = chosen;
+      };
+      setTimeout(() => {
+        drawPeriods('7');
         document.querySelector('div').onchange = async ({ target }) => {
           for (const figure of figures) figure.textContent = '-';
-          (await ask(target.value)).forEach((value, index) => {
+          const values = await ask(target.value);
+          drawPeriods(target.value);
+          values.forEach((value, index) => {
             setTimeout(() => { figures[index].textContent = value; }, (4 + index) * ${700 / site.speed});
           });
         };

@@ -113,18 +113,15 @@ function readDashboard(page: PageTools): Dashboard | null {
 function chooseAllTime(_page: PageTools, period: string): void {
   const choice = document.querySelector<HTMLSelectElement>(period)!;
   choice.value = 'all';
-  choice.dataset.isChosen = 'yes';
   choice.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-/** When the page was loaded once more, it has to be told again. */
+/** When the page was loaded once more, it has to be told again. But it can also draw its choices anew with each answer. */
 function readFigures(page: PageTools, period: string, choose: typeof chooseAllTime): Figures | null {
-  const choice = document.querySelector<HTMLSelectElement>(period)!;
-  if (!choice.dataset.isChosen) {
+  if (document.querySelector<HTMLSelectElement>(period)!.value !== 'all') {
     choose(page, period);
     return null;
   }
-  if (choice.value !== 'all') return null;
   const cards = Array.from(document.querySelectorAll('.Grid-cell.u-spacing20px'), card => {
     return [page.text('.u-textUpperCase', card)?.toLowerCase(), page.text('.u-text26px', card)] as const;
   });
