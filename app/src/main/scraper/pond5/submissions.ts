@@ -11,7 +11,7 @@ import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { openItemLists } from './portfolio.ts';
 import { normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS } from './submissionStatus.ts';
-import { createUploadsList, openUploads } from './uploadsPage.ts';
+import { createUploadsList, setFilter } from './uploadsPage.ts';
 
 export async function syncPond5Submissions(
   context: StatusSyncContext & { scrapeWindow: ScrapeWindow; agency: AgencyConfig },
@@ -43,7 +43,7 @@ export async function syncPond5Submissions(
     return await syncStatusLists(context, { siteName: 'Pond5', openStatuses: OPEN_STATUSES, readLists, findMissing });
   } finally {
     // The site keeps the filter of the last list for the account.
-    await openUploads(scrapeWindow, ONLINE_FILTER, clock).catch((error: Error) => {
+    await setFilter(scrapeWindow, ONLINE_FILTER, clock).catch((error: Error) => {
       warn(`[pond5] Could not set the status filter back to Online: ${error.message}`);
     });
   }

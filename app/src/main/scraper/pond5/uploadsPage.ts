@@ -7,14 +7,18 @@ import { type ItemList, wholeItems, type WholeRow } from '../items/itemScan.ts';
 import { followNavigation, openPage } from '../pages/openPage.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
+import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { findOwnAddress, repeatAttempt } from '../pages/site.ts';
+import { SiteError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
 
 export const UPLOADS_PATH = '/index.php?page=my_uploads';
 
+const STEP = 'uploads page';
+const NOT_SHOWN = 'Pond5 uploads page did not show the list that was asked for.';
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
 
 /** A list without rows can still be on its way. But what the page waits for can also be something else, and never come. */
@@ -53,42 +57,57 @@ export function createUploadsList(window: ScrapeWindow, status: string, clock: C
     return (await openUploads(window, status, clock, address)).rows.length === 0;
   }
 
-  return { site, clock, readPage, ...wholeItems };
+  return { site, clock, hasOwnPace: true, readPage, ...wholeItems };
 }
 
 /** Opens a page of the list, with the filter set. It stays for the account until it is set again. */
 export async function openUploads(window: ScrapeWindow, status: string, clock: Clock, address = UPLOADS_PATH) {
-  const filter: UploadsFilter = { media_type: '-1', max_per_page: '800', status };
-  const isSet = (shown: UploadsFilter): boolean => (
-    Object.entries(filter).every(([field, value]) => shown[field as keyof UploadsFilter] === value));
-  const request = {
-    step: 'uploads page',
+  const isSet = (shown: UploadsFilter): boolean => JSON.stringify(shown) === JSON.stringify(createFilter(status));
+  const open = (isOpen: boolean) => openPage(window, site, {
+    step: STEP,
     address,
+    isOpen,
     attempts: 1,
+    find: async () => {
+      const shown = await lookInPage(window, readTables, readFilter, TABLES);
+      if (!shown?.tables) return null;
+      const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
+      const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
+      return { filter: shown.filter, rows, next };
+    },
+    getSettledMs: ({ rows }, hasAnswers) => (rows.length > 0 || hasAnswers ? 0 : LATE_ROWS_MS),
+    failure: NOT_SHOWN,
+    pauseMs: getPauseMs(clock.random),
     clock,
-  };
-  return repeatAttempt(site, { step: request.step, clock }, async count => {
-    const findFilter = () => lookInPage(window, readFilter);
-    // The first page of another list takes the filter, too. A further one can answer with a further page of this list.
-    const shown = count === 1 && !window.getUrl().includes('at_page=') ? await findFilter() : null;
-    const isFiltered = (!shown || isSet(shown)) && isSet(await openPage(window, site, {
-      ...request, find: findFilter, isWhole: () => true, failure: 'Pond5 upload filters could not be found.',
-    }));
-    if (!isFiltered) await followNavigation(window, site, () => inPage(window, submitFilter, filter));
-    return openPage(window, site, {
-      ...request,
-      isOpen: isFiltered || address === UPLOADS_PATH,
-      find: async () => {
-        const shown = await lookInPage(window, readTables, readFilter, TABLES);
-        if (!shown?.tables || !isSet(shown.filter)) return null;
-        const rows = buildAssets(shown.tables).map(item => ({ id: String(item.sourceId), item }));
-        const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
-        return { rows, next };
-      },
-      getSettledMs: ({ rows }, hasAnswers) => (rows.length > 0 || hasAnswers ? 0 : LATE_ROWS_MS),
-      failure: 'Pond5 uploads page did not show the list that was asked for.',
-    });
   });
+  return repeatAttempt(site, { step: STEP, clock }, async count => {
+    // The first page of another list takes the filter, too. A further one can answer with a further page of this list.
+    const shown = count === 1 && !window.getUrl().includes('at_page=') ? await lookInPage(window, readFilter) : null;
+    if (!shown || isSet(shown)) {
+      const list = await open(false);
+      if (!list.filter) throw new SiteError('Pond5 upload filters could not be found.');
+      if (isSet(list.filter)) return list;
+    }
+    await sendFilter(window, status);
+    const list = await open(address === UPLOADS_PATH);
+    if (!list.filter || !isSet(list.filter)) throw new SiteError(NOT_SHOWN);
+    return list;
+  });
+}
+
+/** Sets the filter for the account. Nobody reads what the page then shows. */
+export async function setFilter(window: ScrapeWindow, status: string, clock: Clock): Promise<void> {
+  const find = () => lookInPage(window, readFilter);
+  await openPage(window, site, { step: STEP, address: UPLOADS_PATH, isOpen: await find() !== null, find, isWhole: () => true, clock });
+  await sendFilter(window, status);
+}
+
+function sendFilter(window: ScrapeWindow, status: string): Promise<void> {
+  return followNavigation(window, site, () => inPage(window, submitFilter, createFilter(status)));
+}
+
+function createFilter(status: string): UploadsFilter {
+  return { media_type: '-1', max_per_page: '800', status };
 }
 
 /** What the three tables tell of each item together. */
@@ -178,13 +197,12 @@ function submitFilter(_page: PageTools, filter: UploadsFilter): void {
 
 /** `next`: all links with the number of the next page. The tables are null while one of them is missing. */
 function readTables(page: PageTools, readShownFilter: typeof readFilter, names: readonly string[]) {
-  const filter = readShownFilter();
   const tables = names.map(name => document.querySelector(`#${name}`));
   // The site counts its pages from 0. The first one has no number in its address.
   const getNumber = ({ search }: Location | HTMLAnchorElement) => Number(new URLSearchParams(search).get('at_page'));
   const links = Array.from(document.querySelectorAll<HTMLAnchorElement>('a[href*="at_page="]'));
-  return filter && {
-    filter,
+  return {
+    filter: readShownFilter(),
     tables: tables.includes(null) ? null : tables.map((table, index) => {
       // The last table's rows have no class.
       const rows = table!.querySelectorAll(index === 2 ? 'tr[itemid]' : 'tr.UploadsTable-row[itemid]');
