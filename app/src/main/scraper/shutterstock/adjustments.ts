@@ -19,6 +19,8 @@ const PANEL = 'tabpanel-Adjustments';
 const ANSWER_TIMEOUT_MS = 15_000;
 /** How long the last page of the table has to stay as it is: its rows and its pager can be late, or there are none. */
 const LAST_PAGE_SETTLED_MS = 5000;
+/** The same, when the site has answered well. */
+const ANSWERED_SETTLED_MS = 2000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
@@ -28,8 +30,12 @@ export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string,
     return buildAdjustments([], today);
   }
   const isAnswered = await pollPage(async () => !(await isWaiting(scrapeWindow, askedBefore)), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
-  const { rows } = await createTableReader(scrapeWindow, clock)(
-    { table: `#${PANEL} table`, pager: `#${PANEL}` }, { label: 'Adjustments', lastPageSettledMs: LAST_PAGE_SETTLED_MS });
+  const hasGoodAnswer = isAnswered && await getAnswer(scrapeWindow, askedBefore) === 'good';
+  const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
+    label: 'Adjustments',
+    ...(hasGoodAnswer
+      ? { lastPageSettledMs: ANSWERED_SETTLED_MS, noRowsSettledMs: ANSWERED_SETTLED_MS } : { lastPageSettledMs: LAST_PAGE_SETTLED_MS }),
+  });
   const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`);
   if (!isShown) {
     const answer = await getAnswer(scrapeWindow, askedBefore) ?? (isAnswered ? 'good' : 'error');

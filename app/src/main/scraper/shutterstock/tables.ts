@@ -36,6 +36,8 @@ interface TableRequest {
   isWhole?: (view: TableView) => boolean;
   /** How long the last page has to stay as it is otherwise. */
   lastPageSettledMs: number;
+  /** How long a page without rows has to stay so. */
+  noRowsSettledMs?: number;
   /** Takes also rows that were shown before, if they stay and nothing can be missing with them. */
   acceptsOldRows?: boolean;
 }
@@ -60,7 +62,7 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
   let turns = 0;
 
   return async function readTable(
-    place: TablePlace, { label, isWhole = () => false, lastPageSettledMs, acceptsOldRows }: TableRequest,
+    place: TablePlace, { label, isWhole = () => false, lastPageSettledMs, noRowsSettledMs = NO_ROWS_SETTLED_MS, acceptsOldRows }: TableRequest,
   ): Promise<TableView> {
     const rows: TableRow[] = [];
     for (let number = 1; ; number += 1) {
@@ -78,7 +80,7 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       };
       const endsTable = (view: TableView): boolean => isWhole({ ...view, rows: [...rows, ...view.rows] });
       const getMs = (view: TableView): number | null => {
-        if (view.rows.length === 0) return NO_ROWS_SETTLED_MS;
+        if (view.rows.length === 0) return noRowsSettledMs;
         if (isOld(view)) return endsTable(view) ? OLD_ROWS_SETTLED_MS : null;
         return endsTable(view) ? 0 : view.hasNextPage ? PAGE_SETTLED_MS : lastPageSettledMs;
       };
