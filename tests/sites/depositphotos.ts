@@ -85,7 +85,8 @@ function createMenu(site: Site): string {
   const links = Object.keys(LISTS).map(list => {
     return `<a href="/files/${list}.html">${list} <span>${listFiles(site, list).length.toLocaleString('en-US')}</span></a>`;
   });
-  return `<header>${more(site, `<span class="header__user-name"> ${site.contributor.name} </span>`)}
+  const narrow = more(site, `<nav hidden>${links.join('\n').replace(/<span>.*?<\/span>/g, '')}</nav>`);
+  return `${narrow}<header>${more(site, `<span class="header__user-name"> ${site.contributor.name} </span>`)}
     <a href="/portfolio-7304412.html">My portfolio</a></header><nav>${links.join('\n')}</nav>`;
 }
 

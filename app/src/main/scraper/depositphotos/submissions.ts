@@ -178,7 +178,7 @@ function readListPage(page: PageTools, items: string): ListPage {
 }
 
 function readLinks(page: PageTools): Record<string, string> {
-  // Of several links to a page, the first counts.
-  const links = Array.from(document.querySelectorAll('a[href]')).reverse();
+  // Of several links to a page, the first counts. A menu for narrow windows can stand before the shown one, and have no numbers.
+  const links = [...page.findAllShown('a[href]'), ...document.querySelectorAll('a[href]')].reverse();
   return Object.fromEntries(links.map(link => [link.getAttribute('href'), page.text(link)]));
 }
