@@ -50,6 +50,12 @@ Object.assign(standIn.hosts.main!, {
     body: `fetch('/amount').then(({ ok }) => { if (ok) files.textContent = "today's"; });`,
   }),
   '/news': () => page('News', `<b id="files">7 files</b><script>fetch('/amount?since=' + Date.now());</script>`),
+  // Its next request for news stays open, and has words of its own.
+  '/polls': () => page('Polls', `<b id="files">7 files</b><script>
+    const ask = count => fetch('/bus/' + Math.random().toString(36) + 7 + '?poll=' + count).then(() => ask(count + 1));
+    ask(0);
+  </script>`),
+  '/bus/:id': () => json(null),
   '/amount': () => json(null),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
@@ -141,6 +147,27 @@ test('a page is loaded once more when the site has refused a part of it, but not
   }
   refuse();
   assert.deepEqual([await readBalance(), await readBalance(), countLoads()], ["yesterday's", "yesterday's", 3]);
+});
+
+test('a page that shows nothing, as the site has refused what it had asked for, is no empty one', async () => {
+  const freshWindow = await openWindow();
+  const find = () => inPage(freshWindow, page => page.text('#files'));
+  const read = (address: string, isBlank: boolean) => {
+    return openPage(freshWindow, site, { step: 'online list', address, find, isBlank: () => isBlank, clock });
+  };
+  for (const [trouble, error] of [
+    [{ kind: 'status', status: 503 }, { status: 503 }],
+    [{ kind: 'status', status: 401 }, { kind: 'auth' }],
+    [{ kind: 'hang' }, { code: 'ERR_TIMED_OUT' }],
+  ] as const) {
+    standIn.trouble = { ...trouble, path: '/amount' };
+    await assert.rejects(read('/news', true), error);
+  }
+  // What another page does without was not its content.
+  await read('/news', false);
+  assert.equal(await read('/news', true), '7 files');
+  standIn.trouble = request => (request.path.startsWith('/bus/') && request.query.get('poll') !== '0' ? { kind: 'hang' } : null);
+  assert.equal(await read('/polls', true), '7 files');
 });
 
 test('a request that the site leaves open holds up two pages, and no further one', async () => {

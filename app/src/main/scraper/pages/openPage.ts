@@ -25,6 +25,8 @@ export interface PageRequest<Found> extends SiteRequest {
   find?: () => Promise<Found | false | null>;
   /** Whether the page has brought along what was found, so that it counts at once. */
   isWhole?: (found: Found) => boolean;
+  /** Whether the page shows nothing. That is no answer when the site has refused what the page had asked for. */
+  isBlank?: (found: Found) => boolean;
   /** How long what was found has to stay as it is, where a moment is not enough, as in `createDrawnLook`. */
   getSettledMs?: (found: Found, hasAnswers: boolean) => number | null;
   /** How long the loaded page may take until `proof` is there and `find` finds something. */
@@ -61,7 +63,12 @@ export async function openPage<Found = true>(
       }
       isOpen = false;
       const view = await provePage(window, site, wanted, request);
-      if (!request.find || request.isWhole?.(view) || !await noteAnswers(window) || isLast) return view;
+      if (!request.find || request.isWhole?.(view)) return view;
+      const isBlank = request.isBlank?.(view) ?? false;
+      const refusal = await noteAnswers(window, isBlank);
+      if (isBlank && refusal) requireSitePage(site, step, wanted, { address: wanted.href, status: refusal, isBotCheck: false });
+      if (isBlank && refusal === null) throw createConnectionError(site.name, 'ERR_TIMED_OUT');
+      if (refusal === undefined || isLast) return view;
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });
