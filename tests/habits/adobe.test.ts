@@ -1,6 +1,7 @@
 import { testHabits } from '../support/habits.ts';
 
 await testHabits('adobe', [
+  ['refused answers'],
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
     'renamed products', 'a payment to come', 'payments in złoty', 'files listed twice', 'files without a name',

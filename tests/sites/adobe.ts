@@ -160,12 +160,17 @@ function createPaymentHtml(payment: Payment): string {
 }
 
 /** A page that carries its application state. Some ask for what they are to show, and until then have that of the last visit, or nothing. */
-function statePage(title: string, reduxState: object, content = '', lateMs = 0): SiteAnswer {
+function statePage(title: string, reduxState: { view?: { pagination: object }; [part: string]: unknown }, content = '', lateMs = 0): SiteAnswer {
   const state = `__react_context__ = "${encodeURIComponent(JSON.stringify({ reduxState }))}";`;
-  const blank = { ...reduxState, content: [], contentMeta: { contentTotal: 0 }, sales: { history: [] } };
+  const view = { pagination: { ...reduxState.view?.pagination, total: 0 } };
+  const blank = { ...reduxState, view, content: [], contentMeta: { contentTotal: 0 }, sales: { history: [] } };
   const script = `
     __react_context__ = JSON.parse(localStorage[location] ?? ${JSON.stringify(JSON.stringify({ reduxState: blank }))});
-    fetch('/late/${lateMs}?' + Math.random()).then(() => { ${state} localStorage[location] = decodeURIComponent(__react_context__); });`;
+    fetch('/late/${lateMs}?' + Math.random() + location.search.replace('?', '&')).then(({ ok }) => {
+      if (!ok) return;
+      ${state}
+      localStorage[location] = decodeURIComponent(__react_context__);
+    });`;
   return sitePage(title, `<script>${lateMs > 0 ? script : state}</script>${content}`);
 }
 

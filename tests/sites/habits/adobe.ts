@@ -80,6 +80,16 @@ export const ADOBE_HABITS: Record<string, Habit> = {
       },
     },
   },
+  'refused answers': {
+    does: 'refuses its pages the sales that they ask for, on the first two days, so that they show none',
+    sites: {
+      adobe: {
+        on: between(1, 2),
+        trouble: ({ path, query }) => (path.startsWith('/late/') && query.has('end_date') ? { kind: 'status', status: 503 } : null),
+        silence: 'all',
+      },
+    },
+  },
   'no days before the first upload': {
     does: 'begins a range that is asked for with the day of the first upload',
     sites: {

@@ -131,6 +131,7 @@ async function loadEarningsPage(scrapeWindow: ScrapePage, { startDate, endDate }
       isSent,
     })),
     isWhole: shown => shown.isSent && Boolean(shown.history?.length),
+    isBlank: shown => !shown.history?.length,
     failure: 'Adobe earnings page failed: page state missing',
     clock,
   });

@@ -69,7 +69,8 @@ test('rows count when they have stopped changing; no rows or blank ones after so
   assert.deepEqual(await readTable(() => 0), [0, 5]);
   assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 12_000 ? 0 : 2), 0, 8000), [2, 13]);
-  assert.deepEqual(await readTable(() => 0, 0, Infinity), [0, 20]);
+  await assert.rejects(readTable(() => 0, 0, Infinity), { code: 'ERR_TIMED_OUT' });
+  assert.deepEqual(await readTable(() => 2, 0, Infinity), [2, 16]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
 });
 

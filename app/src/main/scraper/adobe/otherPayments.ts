@@ -24,6 +24,7 @@ export async function loadOtherPaymentsRange(
     step: 'other payments',
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
     find: () => lookInPage(scrapeWindow, readTable),
+    isBlank: ({ rows }) => rows.length === 0,
     getSettledMs: ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? 0 : BLANK_SETTLED_MS),
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,

@@ -41,6 +41,7 @@ export function createItemList(
         address: `${path}?limit=${PAGE_SIZE}&page=${page}&sort_by=create_desc`,
         find,
         isWhole: ({ items, isSent }) => isSent && items.length > 0,
+        isBlank: ({ items }) => items.length === 0,
         failure: `Adobe ${key ? `${key} list` : 'portfolio React'} data did not become available.`,
         attempts,
         retryDelayMs: 1500,

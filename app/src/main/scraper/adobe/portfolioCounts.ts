@@ -17,6 +17,7 @@ export async function getPortfolio(
       find: () => findInState(scrapeWindow, ({ contentMeta, isSent }) => (
         contentMeta?.contentTotal == null ? null : { total: contentMeta.contentTotal as number, isSent })),
       isWhole: ({ total, isSent }) => isSent && Number(total) > 0,
+      isBlank: ({ total }) => Number(total) === 0,
       failure: 'Adobe portfolio total was not found.',
       clock,
     });
