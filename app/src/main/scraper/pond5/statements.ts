@@ -34,6 +34,7 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, hasSold: boole
     address: '/my-financials',
     proof: `form[action*="${STATEMENTS_PATH}"]`,
     find: () => lookInPage(scrapeWindow, readChoices),
+    isBlank: shown => findYears(shown, nextYear).length === 0,
     getSettledMs: shown => (findYears(shown, nextYear).length > 0 ? 0 : NO_YEARS_SETTLED_MS),
     attempts: 4,
     retryDelayMs: 1000,

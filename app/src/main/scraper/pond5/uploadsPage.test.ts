@@ -54,14 +54,15 @@ test('a list whose rows come one by one is read with all of them', async () => {
   assert.equal((await openUploads(page, '30', clock)).rows.length, 3);
 });
 
-test('a list is empty only when no rows come for long, also when the page waits for ever', async () => {
-  const read = async (answeredAfterMs: number, newsEveryMs = 0) => {
+test('a list is empty only when the site has answered, and the page waits for nothing but further news', async () => {
+  const read = async (answeredAfterMs: number, polls: number[] = []) => {
     const clock = createTestClock();
     const start = clock.now();
     const isAnswered = () => clock.now() - start >= answeredAfterMs;
     const page = createUploadsPage({ get 30(): [number][][] { return [isAnswered() ? [[7]] : []]; } });
-    page.getAnswers = async () => toAnswers([isAnswered() || clock.now() % newsEveryMs > 1200 ? 200 : null]);
+    page.getAnswers = async () => toAnswers([...polls, isAnswered() ? 200 : null]);
     return (await openUploads(page, '30', clock)).rows.length;
   };
-  assert.deepEqual([await read(20_000), await read(Infinity), await read(Infinity, 2000)], [1, 0, 0]);
+  assert.deepEqual([await read(20_000), await read(Infinity, [200])], [1, 0]);
+  await assert.rejects(read(Infinity), /did not answer/);
 });

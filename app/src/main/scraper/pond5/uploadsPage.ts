@@ -75,6 +75,7 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
       const [next = null] = shown.next.flatMap(address => findOwnAddress(site, address) ?? []);
       return { filter: shown.filter, rows, next };
     },
+    isBlank: ({ rows }) => rows.length === 0,
     getSettledMs: ({ rows }, hasAnswers) => (rows.length > 0 || hasAnswers ? 0 : LATE_ROWS_MS),
     failure: NOT_SHOWN,
     pauseMs: getPauseMs(clock.random),
