@@ -9,7 +9,7 @@ import { normalizePendingAssets } from '../database/normalization/assets/index.t
 import { normalizePendingEarnings } from '../database/normalization/earnings/index.ts';
 import type { AccountSummary, Lacking, LackingNote } from '../database/records.ts';
 import { isSpared, isUrgent, listDue, noteLacking, wasLackingBefore } from '../scraper/lacking.ts';
-import { isLasting, isOtherPage } from '../scraper/pages/siteError.ts';
+import { isRefusal } from '../scraper/pages/siteError.ts';
 import type { AgencyReader, EarningsReadOptions, EarningsReadResult } from '../scraper/readers.ts';
 import { isOfAnswer } from '../scraper/sales/answers.ts';
 import { getReadStart } from '../scraper/sales/stretches.ts';
@@ -89,9 +89,9 @@ export async function readSales(
   const { hasShownSales, answered } = update;
   return { earnings, isFirstImport, isHistory, hasShownSales, hasShownLatest, readUntil, answered };
 
-  /** Who has never sold anything can be shown another page in place of an empty list. */
+  /** Who has never sold anything can be shown another page in place of an empty list, or none. */
   async function acceptOtherPage(error: unknown): Promise<EarningsReadResult> {
-    if (!isOtherPage(error) || isLasting(error) || !await options.isUnsold()) throw error;
+    if (!isRefusal(error) || !await options.isUnsold()) throw error;
     return { transactions: [], initialImportComplete: true };
   }
 }
