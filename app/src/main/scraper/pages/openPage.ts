@@ -1,7 +1,7 @@
 import { isLeftPage } from '../../../platform/errors.ts';
 import { info } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
-import { noteAnswers } from './pageAnswers.ts';
+import { noteAnswers, requireAnswers } from './pageAnswers.ts';
 import { createDrawnLook, pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
@@ -64,11 +64,8 @@ export async function openPage<Found = true>(
       isOpen = false;
       const view = await provePage(window, site, wanted, request);
       if (!request.find || request.isWhole?.(view)) return view;
-      const isBlank = request.isBlank?.(view) ?? false;
-      const refusal = await noteAnswers(window, isBlank);
-      if (isBlank && refusal) requireSitePage(site, step, wanted, { address: wanted.href, status: refusal, isBotCheck: false });
-      if (isBlank && refusal === null) throw createConnectionError(site.name, 'ERR_TIMED_OUT');
-      if (refusal === undefined || isLast) return view;
+      if (request.isBlank?.(view)) await requireAnswers(window, site, step);
+      if (!await noteAnswers(window) || isLast) return view;
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });

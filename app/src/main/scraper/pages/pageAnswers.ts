@@ -1,6 +1,7 @@
 import type { ScriptAnswer } from '../../../platform/types.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
-import { isRetryableStatus } from './siteError.ts';
+import { type AgencySite, createStatusError } from './site.ts';
+import { createConnectionError, isRetryableStatus, SessionError } from './siteError.ts';
 
 /**
  * How many of its pages in a row have got nothing for what they had asked in these words, or no answer to requests of this kind. It is forgotten
@@ -35,29 +36,38 @@ function getKind(asked: string): string {
   return asked.replace(/(?<==)[^&]*|[^/?&= ]*\d[^/?&= ]*/g, '');
 }
 
+/** What the page has got nothing for: refused requests in their own words with their status, and the kinds of those that it still waits for (null). */
+function listVain(answers: ScriptAnswer[]): [name: string, status: number | null][] {
+  // The last answer counts: a page can ask again for what was refused.
+  const last = new Map(answers.map(({ asked, status }) => [status === null ? getKind(asked) : asked, status]));
+  return [...last].filter(([, status]) => !status || status === 401 || isRetryableStatus(status));
+}
+
 /**
- * Notes how the site has answered a page that was read just now, and gives the status of what it has refused, if it doesn't always do so. In its
- * place, the page can show zeros, or what it has kept since the last visit. A blank page lacks all that it has asked for in vain, also what it
- * still waits for (null), unless another page has shown something without it.
+ * Fails when a page that shows nothing has got nothing for what it had asked: then it is no empty one. What another page has done without was not
+ * its content. Pages also call off requests by themselves, and ask for news again and again.
  */
-export async function noteAnswers(window: ScrapePage, isBlank = false): Promise<number | null | undefined> {
+export async function requireAnswers(window: ScrapePage, site: AgencySite, step: string): Promise<void> {
+  const answers = await window.getAnswers();
+  const isPolled = (kind: string): boolean => answers.some(({ asked, status }) => status && getKind(asked) === kind);
+  const missing = listVain(answers).find(([name, status]) => (
+    !vainRequests.get(window)?.has(name) && (status === null ? !isPolled(name) : status > 0)));
+  if (!missing) return;
+  const [, status] = missing;
+  if (status === null) throw createConnectionError(site.name, 'ERR_TIMED_OUT');
+  throw status === 401 ? new SessionError(site.name, step) : createStatusError(site, step, status);
+}
+
+/**
+ * Notes how the site has answered a page that was read just now, and gives whether it has refused something that it doesn't always refuse. In
+ * its place, the page can show zeros, or what it has kept since the last visit.
+ */
+export async function noteAnswers(window: ScrapePage): Promise<boolean> {
+  const answers = await window.getAnswers();
+  const vain = new Map(listVain(answers));
   const counts = vainRequests.get(window) ?? new Map<string, number>();
   vainRequests.set(window, counts);
-  const answers = await window.getAnswers();
-  const answeredKinds = new Set(answers.filter(({ status }) => status).map(({ asked }) => getKind(asked)));
-  const openKinds = new Set(answers.filter(({ status }) => status === null).map(({ asked }) => getKind(asked)));
-  // A slow site has answered after all.
-  for (const kind of answeredKinds) if (!openKinds.has(kind)) counts.delete(kind);
-  let refusal: number | null | undefined;
-  // The last answer counts: a page can ask again for what was refused.
-  for (const [asked, status] of new Map(answers.map(answer => [answer.status === null ? getKind(answer.asked) : answer.asked, answer.status]))) {
-    const isVain = !status || status === 401 || isRetryableStatus(status);
-    const before = counts.get(asked) ?? 0;
-    // Pages call off requests by themselves, and ask for news again and again.
-    const isLacking = isVain && isBlank && before === 0 && status !== 0 && !(status === null && answeredKinds.has(asked));
-    const count = isVain && !isLacking ? before + 1 : 0;
-    counts.set(asked, count);
-    if (isLacking || (refusal === undefined && isVain && status !== null && count < ALWAYS)) refusal = status;
-  }
-  return refusal;
+  for (const { asked } of answers) for (const name of [asked, getKind(asked)]) if (!vain.has(name)) counts.delete(name);
+  for (const name of vain.keys()) counts.set(name, (counts.get(name) ?? 0) + 1);
+  return [...vain].some(([name, status]) => status !== null && counts.get(name)! < ALWAYS);
 }
