@@ -17,7 +17,7 @@ export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
   const withdrawal = { step: 'balance', address: '/request-earnings.html', failure: NO_BALANCE, clock };
-  const balance = await openFilledPage(scrapeWindow, withdrawal, readBalance, text => /[1-9]/.test(text));
+  const balance = await openFilledPage(scrapeWindow, withdrawal, readBalance, Boolean);
   // The readers of counts take theirs from this page, too, when it is the last one.
   const summary = { step: 'account summary', address: '/files.html', proof: 'a[href^="/portfolio-"]', clock };
   const profile = await openFilledPage(scrapeWindow, summary, readProfile, ({ links }) => links.some(isProfile));

@@ -34,10 +34,7 @@ export interface SiteItem {
   thumb?: string;
 }
 
-/** Nothing says that there is nothing to come: the script that asks for it can still be on its way. */
-const EMPTY_SETTLED_MS = 2000;
-
-/** Opens a page and waits until it is filled, or until nothing comes any more. `read` runs in the page. */
+/** Opens a page and waits until nothing comes any more. `read` runs in the page. */
 export function openFilledPage<View, Args extends unknown[]>(
   window: ScrapePage, request: PageRequest<View>, read: PageFunction<Args, View | null>, isFilled: (view: View) => boolean, ...args: Args
 ): Promise<View> {
@@ -45,7 +42,7 @@ export function openFilledPage<View, Args extends unknown[]>(
     isOpen: 'maybe',
     ...request,
     find: () => lookInPage(window, read, ...args) as Promise<View | null>,
-    getSettledMs: view => (isFilled(view) ? 0 : EMPTY_SETTLED_MS),
+    isBlank: view => !isFilled(view),
   });
 }
 
