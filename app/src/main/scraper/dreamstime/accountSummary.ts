@@ -6,7 +6,6 @@ import type { AccountSummary } from '../../database/records.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
-import { requireNoTrouble } from '../pages/site.ts';
 import { loadPage, site } from './page.ts';
 
 /** The site's own script knows who is signed in. */
@@ -31,7 +30,9 @@ export async function getAccountSummary(
     address: '/account',
     isOpen: 'maybe',
     proof: '.dashboard-stats li',
-    find: () => lookAtDashboard(scrapeWindow),
+    find: () => lookInPage(scrapeWindow, readDashboard, FIGURES),
+    // A new account can have nothing else.
+    isBlank: found => isEmpty(found) && countAssets(site.id) > 0,
     getSettledMs,
     failure: 'Dreamstime account summary: balance not found',
     clock,
@@ -55,17 +56,6 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
     unfinishedFiles: readFiles('UNFINISHED'),
     scrapedAt,
   };
-}
-
-async function lookAtDashboard(scrapeWindow: ScrapeWindow): Promise<Dashboard | null> {
-  const dashboard = await lookInPage(scrapeWindow, readDashboard, FIGURES);
-  // A new account can have nothing else.
-  const canBeEmpty = dashboard?.memberId && countAssets(site.id) === 0;
-  if (dashboard && isEmpty(dashboard) && !canBeEmpty) {
-    // When the site was out of order as the page asked for the figures, the zeros stay.
-    for (const { status } of await scrapeWindow.getAnswers()) requireNoTrouble(site, 'account summary', status ?? 0);
-  }
-  return dashboard;
 }
 
 /** The figures can come one by one. */

@@ -46,6 +46,7 @@ export async function getPortfolio(
       const text = await lookInPage(scrapeWindow, (page, read) => read(page, document), readPageCounters) ?? '';
       return parseListTotal(text) ?? (NO_ITEMS.test(text) ? 0 : shortTotal);
     },
+    isBlank: count => count === 0,
     failure: 'Dreamstime portfolio counts: online total not found',
     pauseMs: getPauseMs(clock.random),
     clock,

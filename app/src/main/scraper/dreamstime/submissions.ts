@@ -45,6 +45,7 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
       address: path,
       isOpen,
       find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
+      isBlank: ({ cards }) => cards.length === 0,
       getSettledMs,
       pauseMs: getPauseMs(clock.random),
       clock,
