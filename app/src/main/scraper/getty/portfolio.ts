@@ -26,7 +26,7 @@ const RENDERED_PAGES = 2;
 const PAGE_PAUSE_MS = 1000;
 
 const FIXED_GRID = 'button[data-cy="grid-toggle-fixed"]';
-const GRID_TIMEOUT_MS = 5000;
+const GRID_TIMEOUT_MS = 2000;
 /** Before that, another click could take the choice back. */
 const GRID_CHANGE_MS = 1000;
 
@@ -112,7 +112,8 @@ export async function getPortfolioPage(
     isWhole: () => true,
     timeoutMs: 2000,
     failure: 'its asset data did not load.',
-    attempts: 4,
+    // Beyond its end, a part can show its first page again.
+    attempts: page === 1 ? 4 : 2,
     retryDelayMs: 500,
     repeatsAlways: true,
     clock,
