@@ -60,12 +60,13 @@ export function buildAccountSummary(
 ): AccountSummary {
   // Only who has never sold anything can be without any balance.
   if (Object.keys(balances).length === 0 && readCount(figures.downloads ?? '')) throw new Error('Pond5 balances could not be found.');
-  const readViews = (text?: string): number | null => (text === undefined ? null : readCount(text) ?? 0);
+  // A figure that the site has refused leaves its place blank.
+  const readViews = (text?: string): number | null => (text ? readCount(text) ?? 0 : null);
   return {
     ...account,
     portfolioText: `All(${total})`,
-    lifetimeDownloads: figures.downloads ?? null,
-    lifetimeEarnings: figures.sales ?? null,
+    lifetimeDownloads: figures.downloads || null,
+    lifetimeEarnings: figures.sales || null,
     availableEarnings: balances.total ?? null,
     lifetimeItemPageViews: readViews(figures['item page views']),
     lifetimeArtistPageViews: readViews(figures['artist page views']),
