@@ -192,7 +192,7 @@ function salesList(site: Site, wanted: number): SiteAnswer {
   });
 }
 
-/** Until the cards of a list come, its page shows one that has left it. Each has its number in one of three places. */
+/** Until the cards of a list come, its page shows one that has left it, or says that there is none. Each has its number in one of three places. */
 function statusList(site: Site, path: string): SiteAnswer {
   const { stages, isEmpty } = LISTS[path]!;
   const items = stages.flatMap(stage => listItems(site, 'dreamstime', stage)).filter(item => isShown(site, item));
@@ -210,8 +210,9 @@ function statusList(site: Site, path: string): SiteAnswer {
   });
   const list = site.isGenerous && cards.length > 0 ? drawInView(cards, 3) : cards.join('');
   const [notice] = showOne(site, [`<main>${isEmpty}</main>`, `<p class="js-no-items">${isEmpty}</p>`]);
+  const [before] = showOne(site, [notice!, '<div class="upload-item" id="1"></div>']);
   const template = more(site, '<div class="upload-item" id="template" hidden></div>');
-  return page('Files', `<section>${template}${drawAnswer(site, '<div class="upload-item" id="1"></div>', list || notice!, 1500)}</section>`);
+  return page('Files', `<section>${template}${drawAnswer(site, before!, list || notice!, 1500)}</section>`);
 }
 
 /** That a list has pages can be seen always, and how many only sometimes. */

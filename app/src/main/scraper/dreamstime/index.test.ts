@@ -213,6 +213,25 @@ test('the sales are read although the last list of files breaks off', async () =
   assertSalesAsRecorded('dreamstime', site);
 });
 
+test('no file is gone where a list says that it is empty, as the site has refused its files', async () => {
+  passDays(1);
+  site.trouble = null;
+  const countOpen = () => read("SELECT COUNT(*) FROM agency_submissions WHERE status = 'not_submitted'");
+  assertUpdated(await refresh());
+  const before = countOpen();
+  let shown = '';
+  site.trouble = ({ path }) => {
+    if (!path.startsWith('/late/')) shown = path;
+    return shown === '/upload' && path !== shown ? { kind: 'status', status: 503 } : null;
+  };
+  site.isGenerous = true;
+  const result = await refresh();
+  site.isGenerous = false;
+  site.trouble = null;
+  assert.deepEqual([result.success && result.partial, countOpen()], [true, before]);
+  assert.ok(before);
+});
+
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {
   // The site asks in another way than on the first day.
   passDays(1);
