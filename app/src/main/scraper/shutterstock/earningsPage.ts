@@ -43,6 +43,8 @@ const LONGEST_ANSWER_MS = 15_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 1000;
 const NO_ROWS_SETTLED_MS = 3000;
+/** Pages ask again for what was refused, mostly after a second. */
+const REFUSED_SETTLED_MS = 500;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
   await openPage(scrapeWindow, site, {
@@ -103,29 +105,35 @@ export async function selectMonth(
   const askedBefore = Math.max(
     await selectFilterValue(scrapeWindow, 'year', year!, clock), await selectFilterValue(scrapeWindow, 'month', number!, clock));
   const waitsUntil = clock.now() + LONGEST_ANSWER_MS;
+  let refusedAt = Infinity;
   /** Until the site has answered, the page can go on showing the month before, or this one as it was at the last visit. */
   const readMonth = async (): Promise<PeriodView | null> => {
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
     if (!view) return null;
     const isShown = view.rows.some(isOfDay);
     const canCome = clock.now() < waitsUntil || !(isShown || isRepetition);
-    const isLoading = canCome && ((view.isLoading && !isShown) || await isWaiting(scrapeWindow, isShown ? 0 : askedBefore));
-    return { ...view, isLoading };
+    const isComing = canCome && await isWaiting(scrapeWindow, isShown ? 0 : askedBefore);
+    const isRefused = !(await isWaiting(scrapeWindow, askedBefore)) && await getAnswer(scrapeWindow, askedBefore) === 'error';
+    refusedAt = isRefused ? Math.min(refusedAt, clock.now()) : Infinity;
+    // Later, the page asks for other things, too: their answers tell nothing of the month.
+    if (clock.now() - refusedAt >= REFUSED_SETTLED_MS) await refuse();
+    return { ...view, isLoading: isComing || (view.isLoading && !isShown) };
+  };
+  const refuse = async (): Promise<never> => {
+    const { status } = (await scrapeWindow.getAnswers()).findLast(each => each.status && each.status >= 400) ?? {};
+    throw new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
   };
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
   // In the place of days, there can be the sentence of an error.
   const isShown = view.rows.some(isOfDay);
-  const answer = await getAnswer(scrapeWindow, askedBefore);
-  if (answer === 'error' || (answer === 'mixed' && !isShown && !isRepetition)) {
-    const { status } = (await scrapeWindow.getAnswers()).findLast(each => each.status && each.status >= 400) ?? {};
-    throw new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
-  }
   if (isShown) {
     await noteAnswers(scrapeWindow);
     return { cells: view.rows, isDoubtful: false };
   }
+  const answer = await getAnswer(scrapeWindow, askedBefore);
+  if (answer === 'error' || (answer === 'mixed' && !isRepetition)) await refuse();
   if (view.hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
