@@ -40,7 +40,8 @@ async function scrollOn(page: PageTools, selector: string) {
   // Lists that guess the heights of their rows can be off by some pixels.
   const end = getPlace(last) + 8;
   last.scrollIntoView({ behavior: 'instant' });
-  await new Promise(drawn => { setTimeout(drawn, 200); });
+  // On a busy computer, the page can need long until it draws again, and only then does it ask for more.
+  await new Promise(drawn => { requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(drawn, 200))); });
   const rows = find();
   // Pictures that come late move the rows of an ordinary list. Some others use their elements again.
   const areReused = rows.some(row => before.has(row) && before.get(row) !== row.textContent);
