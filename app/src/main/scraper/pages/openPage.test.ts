@@ -163,6 +163,11 @@ test('a page that shows nothing, as the site has refused what it had asked for, 
     standIn.trouble = { ...trouble, path: '/amount' };
     await assert.rejects(read('/news', true), error);
   }
+  standIn.trouble = { kind: 'status', status: 503, path: '/amount' };
+  const start = clock.now();
+  await assert.rejects(openPage(freshWindow, site, { step: 'balance', address: '/news', proof: '#balance', attempts: 1, clock }), { status: 503 });
+  assert.ok(clock.now() - start < 15_000);
+  standIn.trouble = { kind: 'hang', path: '/amount' };
   // What another page does without was not its content.
   await read('/news', false);
   assert.equal(await read('/news', true), '7 files');

@@ -45,6 +45,8 @@ const NAVIGATION_TIMEOUT_MS = 90_000;
 /** What a page tells that is older can have changed on the site. */
 const LONGEST_FRESH_MS = 2 * 60_000;
 const REFUSED_PAUSE_MS = 3000;
+/** How long a page has to stay without what is wanted of it, where the site has refused something. */
+const MISSING_SETTLED_MS = 10_000;
 
 /** Loads a page and makes sure that it is the one that was asked for. */
 export async function openPage<Found = true>(
@@ -120,6 +122,7 @@ async function provePage<Found>(
   const isWhole = request.find ? request.isWhole : () => true;
   const { timeoutMs = isWhole ? PROOF_TIMEOUT_MS : DRAWN_TIMEOUT_MS } = request;
   const lookAtDrawn = createDrawnLook(window, find, clock, getSettledMs);
+  const isFinished = createDrawnLook(window, async () => true, clock, () => MISSING_SETTLED_MS);
   const take = async (): Promise<Found | false | null> => {
     const brought = isWhole ? await find() : null;
     return brought !== null && brought !== false && isWhole?.(brought) ? brought : lookAtDrawn();
@@ -130,6 +133,8 @@ async function provePage<Found>(
     requireSitePage(site, step, wanted, view);
     const found = view.isProven ? await take() : null;
     if (found === null && view.isBotCheck) throw new ChallengeError(site.name, step);
+    // What is missing can be what the site has refused: then it has a problem, and has not changed.
+    if (found === null && await isFinished()) await requireAnswers(window, site, step);
     return found;
   };
   const found = await pollPage(look, { timeoutMs, clock });
