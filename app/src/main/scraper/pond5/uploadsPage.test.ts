@@ -60,7 +60,7 @@ test('a list is empty only when the site has answered, and the page waits for no
     const start = clock.now();
     const isAnswered = () => clock.now() - start >= answeredAfterMs;
     const page = createUploadsPage({ get 30(): [number][][] { return [isAnswered() ? [[7]] : []]; } });
-    page.getAnswers = async () => toAnswers([...polls, isAnswered() ? 200 : null]);
+    page.getAnswers = async () => toAnswers([...polls, isAnswered() ? 200 : null]).map(answer => ({ ...answer, asked: '/rows' }));
     return (await openUploads(page, '30', clock)).rows.length;
   };
   assert.deepEqual([await read(20_000), await read(Infinity, [200])], [1, 0]);
