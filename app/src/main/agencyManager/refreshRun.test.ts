@@ -398,6 +398,14 @@ test('what a site refuses is told on three days and asked for again, then once a
   assert.equal(createDashboardRepository(db).getLatestSales().length, 1, 'what has no currency counts nowhere');
 });
 
+test('of many days that a site refuses, the months are told, and not the whole year', async () => {
+  connect('adobe');
+  const days = Array.from({ length: 7 }, (_, index) => `2026-01-1${index}`);
+  const { update } = createLackingReader([...days, '2026-02'], what => new Error(`${what} never loads.`));
+  const [message] = await update(1);
+  assert.match(String(message), /could not be read: January 2026, February 2026\. /);
+});
+
 for (const [who, shownOn, toldOn, lifetimeDownloads, hasOthers, older] of [
   ['who has never sold anything, but has a balance, hears nothing', [], [], '0'],
   ['a new user with a balance is told where the agency counts no sales', [], [3, 10, 17], null],

@@ -103,8 +103,11 @@ export function describeError(error: unknown, stage?: string): RefreshError {
 
 function describePeriods(lacking: readonly string[]): string {
   // Of a year that is lacking, no month needs to be named.
-  const periods = [...new Set(lacking)].filter(period => !lacking.some(other => other !== period && period.startsWith(other))).sort();
-  if (periods.length > MOST_NAMED_PERIODS) return [...new Set(periods.map(period => period.slice(0, 4)))].join(', ');
+  let periods = [...new Set(lacking)].filter(period => !lacking.some(other => other !== period && period.startsWith(other))).sort();
+  // Many days are named by their months, and many months by their years.
+  for (const { length } of ['YYYY-MM', 'YYYY']) {
+    if (periods.length > MOST_NAMED_PERIODS) periods = [...new Set(periods.map(period => period.slice(0, length)))];
+  }
   return periods.map(period => {
     const month = period.length > 'YYYY'.length ? 'long' : undefined;
     const day = period.length > 'YYYY-MM'.length ? 'numeric' : undefined;
