@@ -58,8 +58,8 @@ export function createSettledLook<View>(
 
 /**
  * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
- * there, an empty table, or what was there before. `hasAnswers` is false where a page goes on
- * waiting for too long: it can be for what it is to show, or for news.
+ * there, an empty table, or what was there before. `hasAnswers` is false where a page goes on waiting for too long: it can be for what it is to
+ * show, or for news.
  */
 export function createDrawnLook<View>(
   window: ScrapePage, look: () => Promise<View | false | null>, clock: Pick<Clock, 'now'>,
