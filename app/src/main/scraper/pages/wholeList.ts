@@ -41,7 +41,10 @@ async function scrollOn(page: PageTools, selector: string) {
   const end = getPlace(last) + 8;
   last.scrollIntoView({ behavior: 'instant' });
   // On a busy computer, the page can need long until it draws again, and only then does it ask for more.
-  await new Promise(drawn => { requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(drawn, 200))); });
+  await new Promise(drawn => {
+    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(drawn, 200)));
+    setTimeout(drawn, 3000);
+  });
   const rows = find();
   // Pictures that come late move the rows of an ordinary list. Some others use their elements again.
   const areReused = rows.some(row => before.has(row) && before.get(row) !== row.textContent);
