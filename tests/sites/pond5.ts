@@ -102,13 +102,15 @@ function statistics(site: Site): SiteAnswer {
     return showOne(site, [page('My statistics', draw(site, periods, 500)), redirect('/')])[0]!;
   }
   const periods = Object.entries({ 7: 'Last 7 days', 30: 'Last 30 days', all: 'All time' });
+  const cards = Object.entries(listFigures(site, '7')).map(([name, value]) => `<section class="Grid-cell u-spacing20px">
+    <p class="u-textUpperCase">${name}</p><p class="u-text26px"> ${value} </p>
+  </section>`).join('');
+  // Those for narrow windows count up only when somebody sees them.
   return page('My statistics', `
     <div></div>
-    ${Object.entries(listFigures(site, '7')).map(([name, value]) => `<section class="Grid-cell u-spacing20px">
-      <p class="u-textUpperCase">${name}</p><p class="u-text26px"> ${value} </p>
-    </section>`).join('')}
+    <aside hidden>${cards}</aside><main>${cards}</main>
     <script>
-      const figures = document.querySelectorAll('.u-text26px');
+      const figures = document.querySelectorAll('main .u-text26px');
       const ask = async period => Object.values(await (await fetch('/ajax/user-account/statistics/' + period)).json());
       ask('7').then(values => values.forEach((value, index) => { figures[index].textContent = value; }));
       const drawPeriods = chosen => {

@@ -178,7 +178,6 @@ function readListPage(page: PageTools, items: string): ListPage {
 }
 
 function readLinks(page: PageTools): Record<string, string> {
-  // Of several links to a page, the first counts. A menu for narrow windows can stand before the shown one, and have no numbers.
-  const links = [...page.findAllShown('a[href]'), ...document.querySelectorAll('a[href]')].reverse();
-  return Object.fromEntries(links.map(link => [link.getAttribute('href'), page.text(link)]));
+  // A menu for narrow windows can stand before the shown one, and have no numbers.
+  return page.readNamed('a[href]', link => [link.getAttribute('href'), page.text(link)!]);
 }

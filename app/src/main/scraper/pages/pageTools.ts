@@ -41,6 +41,14 @@ export function createPageTools(readCount: (text: string) => number | null) {
 
     text,
 
+    /** What `read` takes of these elements, by its name. Of several with the same name, the first one that is shown counts. */
+    readNamed: <Value>(
+      selector: string, read: (element: HTMLElement) => readonly [name: string | null | undefined, value: Value],
+    ): Record<string, Value> => {
+      const elements = [...findAllShown(selector), ...document.querySelectorAll<HTMLElement>(selector)];
+      return Object.fromEntries(elements.map(read).filter(([name]) => name).reverse());
+    },
+
     texts: (selector: string, scope: ParentNode = document): string[] => {
       return Array.from(scope.querySelectorAll(selector), element => text(element)!);
     },

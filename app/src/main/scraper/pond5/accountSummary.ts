@@ -96,18 +96,15 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
 function readDashboard(page: PageTools): Dashboard | null {
   const link = document.querySelector<HTMLAnchorElement>('.UserHero-profileLink')?.href
     || document.querySelector<HTMLMetaElement>('.UserHero meta[itemprop="url"]')?.content;
-  const selector = '.js-accountPageContent .Arrange';
-  const balances = [...page.findAllShown(selector), ...document.querySelectorAll(selector)].map(row => {
-    return [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)];
-  });
-  if (!link && balances.length === 0) return null;
+  const balances = page.readNamed('.js-accountPageContent .Arrange:has(.Arrange-right)', row => (
+    [page.text('.Arrange-sizeFill', row)?.toLowerCase(), page.text('.Arrange-right', row)!]));
+  if (!link && Object.keys(balances).length === 0) return null;
   const { _userId: contributorId = null, _u: contributorName } = typeof P5 === 'undefined' ? {} : P5;
   return {
     contributorId,
     contributorName: contributorName ?? page.text('.UserHero-username'),
     publicProfileUrl: link ? new URL(link, location.href).href : null,
-    // The first of a name counts: one that is shown.
-    balances: Object.fromEntries(balances.reverse()),
+    balances,
   };
 }
 
@@ -123,8 +120,6 @@ function readFigures(page: PageTools, period: string, choose: typeof chooseAllTi
     choose(page, period);
     return null;
   }
-  const cards = Array.from(document.querySelectorAll('.Grid-cell.u-spacing20px'), card => {
-    return [page.text('.u-textUpperCase', card)?.toLowerCase(), page.text('.u-text26px', card)] as const;
-  });
-  return Object.fromEntries(cards.filter(([name, value]) => name && value !== null).reverse());
+  return page.readNamed('.Grid-cell.u-spacing20px:has(.u-text26px)', card => (
+    [page.text('.u-textUpperCase', card)?.toLowerCase(), page.text('.u-text26px', card)!]));
 }
