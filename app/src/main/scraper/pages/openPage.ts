@@ -122,6 +122,7 @@ async function provePage<Found>(
   const isWhole = request.find ? request.isWhole : () => true;
   const { timeoutMs = isWhole ? PROOF_TIMEOUT_MS : DRAWN_TIMEOUT_MS } = request;
   const lookAtDrawn = createDrawnLook(window, find, clock, getSettledMs);
+  const startedAt = clock.now();
   const isFinished = createDrawnLook(window, async () => true, clock, () => MISSING_SETTLED_MS);
   const take = async (): Promise<Found | false | null> => {
     const brought = isWhole ? await find() : null;
@@ -134,13 +135,19 @@ async function provePage<Found>(
     const found = view.isProven ? await take() : null;
     if (found === null && view.isBotCheck) throw new ChallengeError(site.name, step);
     // What is missing can be what the site has refused: then it has a problem, and has not changed.
-    if (found === null && await isFinished()) await requireAnswers(window, site, step);
+    if (found === null && await isFinished()) {
+      await requireAnswers(window, site, step);
+      if (clock.now() - startedAt >= (request.timeoutMs ?? PROOF_TIMEOUT_MS)) throw await explainMissing();
+    }
     return found;
   };
+  const explainMissing = async (): Promise<SiteError> => {
+    // A search without results tells so, whatever its status. Else there is no such page.
+    if (await getPageStatus(window) === 404) return createStatusError(site, step, 404);
+    return failure ? new SiteError(failure) : createStructureError(site, step);
+  };
   const found = await pollPage(look, { timeoutMs, clock });
-  // A search without results tells so, whatever its status. Else there is no such page.
-  if (found === null && await getPageStatus(window) === 404) throw createStatusError(site, step, 404);
-  if (found === null) throw failure ? new SiteError(failure) : createStructureError(site, step);
+  if (found === null) throw await explainMissing();
   return found;
 }
 
