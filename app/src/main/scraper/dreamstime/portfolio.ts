@@ -79,9 +79,9 @@ export async function openItemLists(
     pageSize: ITEMS_PER_PAGE,
     readPage: async (page, attempts) => {
       const { rows, total, pages } = await readOnlineFiles(scrapeWindow, page, clock, attempts);
-      // Where the site counts more, an empty page is no end of the list.
+      // An empty page can be the site's mistake, and is no end of the list where the site counts more.
       const isCut = rows.length === 0 && (total ?? 0) > (page - 1) * ITEMS_PER_PAGE;
-      return { rows, total, isLast: isCut ? false : pages === null ? undefined : page >= pages };
+      return { rows, total, isLast: isCut ? false : rows.length === 0 || pages === null ? undefined : page >= pages };
     },
     update: updateRecord,
     lookUp: async item => {

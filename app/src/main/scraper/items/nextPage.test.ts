@@ -48,6 +48,7 @@ for (const [next, when, came, asked] of [
   ['end', 'something else is behind all that is counted', 'else', { expected: 'surplus' }],
   ['askAgain', 'it is due, but empty', 'empty'],
   ['end', 'it is due, but still empty', 'empty', again],
+  ['end', 'it is empty, and sure to be behind the last one', 'empty', { isLast: true }],
   ['failure', 'it is still empty, and says that others follow', 'empty', { ...again, isLast: false }],
   ['askAgain', 'it is due, but another is shown', 'repeated'],
   ['failure', 'it is due, but another is still shown', 'repeated', again],

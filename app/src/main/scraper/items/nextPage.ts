@@ -90,7 +90,7 @@ export function judgeMissedPage(
     surplus: true,
     unlikely: came === 'empty' || came === 'repeated' || (came === 'missing' && isSecondLook),
     // Sites can count files that they never list.
-    due: came === 'empty' && isSecondLook && isLast !== false,
+    due: came === 'empty' && (isLast ?? isSecondLook),
   }[expected];
   if (isEnd) return 'end';
   // What a site refuses for a moment was already tried again.

@@ -70,15 +70,16 @@ test('a page that comes twice ends the scan', async () => {
 });
 
 test('a list ends also where its links lead on, but not with an empty page in its middle, nor when the site shows nothing any more', async () => {
-  const scanAround = (emptyUntil: number) => {
-    const page = createUploadsPage({ get 30() { return [[[3]], page.loads.length > emptyUntil ? [[2]] : [], [[1]]] as [number][][]; } });
-    return scan(page, [], false);
+  const [first, last] = [0, 800].map(start => Array.from({ length: 800 }, (_, index): [number] => [start + index + 1]));
+  const count = async (getPages: (loads: number) => [number][][]) => {
+    const page = createUploadsPage({ get 30() { return getPages(page.loads.length); } });
+    return { files: (await scan(page, [], false)).length, loads: page.loads.length };
   };
-  assert.deepEqual(await scan(createUploadsPage({ 30: [[[2], [1]], [], []] }), [], false), [2, 1]);
-  assert.deepEqual(await scanAround(3), [3, 2, 1]);
-  await assert.rejects(scanAround(Infinity), /page 2 was empty before the end/);
-  const page = createUploadsPage({ get 30() { return (page.loads.length > 1 ? [[], [], []] : [[[2]], [[1]]]) as [number][][]; } });
-  await assert.rejects(scan(page, [], false), /page 2 was empty before the end/);
+  assert.deepEqual(await count(() => [[[2], [1]], [], []]), { files: 2, loads: 2 });
+  assert.deepEqual(await count(() => [first!, [], []]), { files: 800, loads: 4 });
+  assert.equal((await count(loads => [first!, loads > 3 ? last! : [], [[1601]]])).files, 1601);
+  await assert.rejects(count(() => [first!, [], last!]), /page 2 was empty before the end/);
+  await assert.rejects(count(loads => (loads > 1 ? [[], [], []] : [first!, last!])), /page 2 was empty before the end/);
 });
 
 test('items get all keywords and whole descriptions, or do without', async () => {

@@ -20,6 +20,7 @@ export const UPLOADS_PATH = '/index.php?page=my_uploads';
 const STEP = 'uploads page';
 const NOT_SHOWN = 'Pond5 uploads page did not show the list that was asked for.';
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
+const PAGE_SIZE = 800;
 
 /** A list without rows can still be on its way. But what the page waits for can also be something else, and never come. */
 const LATE_ROWS_MS = 10_000;
@@ -40,6 +41,7 @@ interface TableRow {
 export function createUploadsList(window: ScrapeWindow, status: string, clock: Clock): ItemList<WholeRow> {
   /** Only the page before tells where a page is. */
   const addresses: (string | null)[] = [UPLOADS_PATH];
+  const lengths = [0];
 
   async function readPage(page: number): ReturnType<ItemList<WholeRow>['readPage']> {
     // An interrupted reading goes on at a later page.
@@ -48,9 +50,15 @@ export function createUploadsList(window: ScrapeWindow, status: string, clock: C
     if (!address) return { rows: [], total: null, isLast: true };
     const { rows, next } = await openUploads(window, status, clock, address);
     addresses[page] = next;
-    // The links can lead on behind the end: then the next page is empty, too, but not the one before. An empty list needs no such proof.
-    const isLast = next === null || (page > 1 && rows.length === 0 && await isEmpty(next) && !await isEmpty(addresses[page - 2]!));
-    return { rows, total: null, isLast };
+    lengths[page] = rows.length;
+    return { rows, total: null, isLast: rows.length > 0 ? next === null : await isBehindEnd(page) };
+  }
+
+  /** Links can also lead behind the end, to an empty page. After a full one, others can follow: then the next is empty, too, but not the one before. */
+  async function isBehindEnd(page: number): Promise<boolean | undefined> {
+    if (lengths[page - 1]! < PAGE_SIZE / 2) return true;
+    const next = addresses[page]!;
+    return next === null ? undefined : await isEmpty(next) && !await isEmpty(addresses[page - 2]!);
   }
 
   async function isEmpty(address: string): Promise<boolean> {
@@ -108,7 +116,7 @@ function sendFilter(window: ScrapeWindow, status: string): Promise<void> {
 }
 
 function createFilter(status: string): UploadsFilter {
-  return { media_type: '-1', max_per_page: '800', status };
+  return { media_type: '-1', max_per_page: String(PAGE_SIZE), status };
 }
 
 /** What the three tables tell of each item together. */
