@@ -75,17 +75,15 @@ function readBalance({ entries }: Dashboard): number | null {
 
 /** Runs in the page. */
 function readDashboard(page: PageTools, figures: string[]): Dashboard {
-  const selector = '.dashboard-stats li';
-  // The last of a name counts: one that is shown.
-  const entries = [...document.querySelectorAll<HTMLElement>(selector), ...page.findAllShown(selector)].flatMap(entry => {
+  const entries = page.readNamed('.dashboard-stats li', entry => {
     const [heading, value] = entry.innerText.split('\n').map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
     const name = heading?.toUpperCase() ?? '';
     // A link can have the name of a figure, and other entries can change all the time.
-    return value && figures.includes(name) ? [[name, value] as const] : [];
+    return [value && figures.includes(name) ? name : null, value!];
   });
   return {
     memberId: typeof memberid === 'undefined' ? '' : String(memberid).trim(),
     name: page.text('.user_stats_trigger'),
-    entries: Object.fromEntries(entries),
+    entries,
   };
 }

@@ -110,35 +110,36 @@ export async function selectMonth(
   const readMonth = async (): Promise<PeriodView | null> => {
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
     if (!view) return null;
-    const isShown = view.rows.some(isOfDay);
-    const canCome = clock.now() < waitsUntil || !(isShown || isRepetition);
-    const isComing = canCome && await isWaiting(scrapeWindow, isShown ? 0 : askedBefore);
-    const isRefused = !(await isWaiting(scrapeWindow, askedBefore)) && await getAnswer(scrapeWindow, askedBefore) === 'error';
+    const isAwaited = await isWaiting(scrapeWindow, askedBefore);
+    const isRefused = !isAwaited && await getAnswer(scrapeWindow, askedBefore) === 'error';
     refusedAt = isRefused ? Math.min(refusedAt, clock.now()) : Infinity;
     // Later, the page asks for other things, too: their answers tell nothing of the month.
-    if (clock.now() - refusedAt >= REFUSED_SETTLED_MS) await refuse();
+    if (clock.now() - refusedAt >= REFUSED_SETTLED_MS) throw await createRefusal(scrapeWindow, month);
+    const isShown = view.rows.some(isOfDay);
+    const canCome = clock.now() < waitsUntil || !(isShown || isRepetition);
+    const isComing = canCome && (isShown ? await isWaiting(scrapeWindow) : isAwaited);
     return { ...view, isLoading: isComing || (view.isLoading && !isShown) };
-  };
-  const refuse = async (): Promise<never> => {
-    const { status } = (await scrapeWindow.getAnswers()).findLast(each => each.status && each.status >= 400) ?? {};
-    throw new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
   };
   const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
   // In the place of days, there can be the sentence of an error.
-  const isShown = view.rows.some(isOfDay);
-  if (isShown) {
+  if (view.rows.some(isOfDay)) {
     await noteAnswers(scrapeWindow);
     return { cells: view.rows, isDoubtful: false };
   }
   const answer = await getAnswer(scrapeWindow, askedBefore);
-  if (answer === 'error' || (answer === 'mixed' && !isRepetition)) await refuse();
+  if (answer === 'error' || (answer === 'mixed' && !isRepetition)) throw await createRefusal(scrapeWindow, month);
   if (view.hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
   }
   return { cells: [], isDoubtful: answer === 'mixed' || await isWaiting(scrapeWindow, askedBefore) };
+}
+
+async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<SiteError> {
+  const { status } = (await scrapeWindow.getAnswers()).findLast(each => each.status && each.status >= 400) ?? {};
+  return new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
 }
 
 /** Gives how many answers the page had awaited before it asked for what is chosen now; 0 when that was chosen already. */
