@@ -52,7 +52,7 @@ for (const [amount, currency, language, texts] of [
   });
 }
 
-test('rows count when they have stopped changing; no rows or blank ones after some seconds in which the page waits for no answer', async () => {
+test('rows count when they have stopped changing, and none when the page has its answers', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
   /** Gives the number of payments and the seconds that reading them took. */
   const readTable = async (getRowCount: (elapsedMs: number) => number, blankMs = 0, waitingMs = 0): Promise<number[]> => {
@@ -64,11 +64,11 @@ test('rows count when they have stopped changing; no rows or blank ones after so
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
     return [payments.length, Math.floor(clock.now() / 1000)];
   };
-  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4]);
-  assert.deepEqual(await readTable(() => 2, 3000), [2, 4]);
-  assert.deepEqual(await readTable(() => 0), [0, 5]);
-  assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
-  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 12_000 ? 0 : 2), 0, 8000), [2, 13]);
+  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 500 ? 0 : elapsedMs < 1200 ? 1 : 2)), [2, 2]);
+  assert.deepEqual(await readTable(() => 2, 900), [2, 2]);
+  assert.deepEqual(await readTable(() => 0), [0, 1]);
+  assert.deepEqual(await readTable(() => 1, 9000), [0, 1]);
+  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 8500 ? 0 : 2), 0, 8000), [2, 10]);
   await assert.rejects(readTable(() => 0, 0, Infinity), { code: 'ERR_TIMED_OUT' });
   assert.deepEqual(await readTable(() => 2, 0, Infinity), [2, 16]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);

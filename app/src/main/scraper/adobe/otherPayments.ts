@@ -11,9 +11,6 @@ import { readSiteDate } from '../pages/siteDates.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
-/** The page fills its table after it has loaded: first the rows come, then their texts. */
-const BLANK_SETTLED_MS = 5000;
-
 type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 
 /** The payments that belong to no item, as transactions. */
@@ -25,7 +22,6 @@ export async function loadOtherPaymentsRange(
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
     find: () => lookInPage(scrapeWindow, readTable),
     isBlank: ({ rows }) => rows.length === 0,
-    getSettledMs: ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? 0 : BLANK_SETTLED_MS),
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });

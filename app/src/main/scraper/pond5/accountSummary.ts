@@ -16,8 +16,7 @@ import { openProfile } from './portfolioCounts.ts';
  * waits, a zero or the last balance can stand there.
  */
 const BALANCES_SETTLED_MS = 15_000;
-/** How long the figures have to stay as they are. A dash stands for one that is still to come, or for none. */
-const FIGURES_SETTLED_MS = 2500;
+/** How long the figures may all be dashes, which stand for those that are still to come, or for none. */
 const DASHES_SETTLED_MS = 5000;
 
 const PERIOD = 'select[data-placeholder="Select period"]';
@@ -87,7 +86,7 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
     ...request,
     isOpen: true,
     find: () => lookInPage(scrapeWindow, readFigures, PERIOD, chooseAllTime),
-    getSettledMs: figures => (Object.values(figures).every(text => /\d/.test(text)) ? FIGURES_SETTLED_MS : DASHES_SETTLED_MS),
+    getSettledMs: figures => (/^\D+$/.test(Object.values(figures).join('')) ? DASHES_SETTLED_MS : 0),
     failure: 'Pond5 all-time statistics did not load.',
   });
 }

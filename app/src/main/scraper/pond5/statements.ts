@@ -15,8 +15,6 @@ import { requireSession, site } from './page.ts';
 /** The site offers everything that was sold and paid in a year, or in a month, as a file. */
 
 const STATEMENTS_PATH = '/ajax/user-account/financials-sales-csv/';
-/** The page fills its list of years when it has already loaded. */
-const NO_YEARS_SETTLED_MS = 10_000;
 
 /** The columns that make it a statement. */
 const COLUMNS = ['receipt_id', 'created', 'your_payout'];
@@ -35,7 +33,6 @@ export async function getAvailableYears(scrapeWindow: ScrapePage, hasSold: boole
     proof: `form[action*="${STATEMENTS_PATH}"]`,
     find: () => lookInPage(scrapeWindow, readChoices),
     isBlank: shown => findYears(shown, nextYear).length === 0,
-    getSettledMs: shown => (findYears(shown, nextYear).length > 0 ? 0 : NO_YEARS_SETTLED_MS),
     attempts: 4,
     retryDelayMs: 1000,
     repeatsAlways: true,
