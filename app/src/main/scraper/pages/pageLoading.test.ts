@@ -46,7 +46,7 @@ test('a page that begins to ask late is read with all that it gets', async () =>
   page.getAnswers = async () => {
     const [answer] = toAnswers([clock.now() < 4000 ? null : 200]);
     // A long answer over a slow connection.
-    return clock.now() < 1900 ? [] : [{ ...answer!, size: Math.min(clock.now(), 7000) }];
+    return clock.now() < 1400 ? [] : [{ ...answer!, size: Math.min(clock.now(), 7000) }];
   };
   const look = createDrawnLook(page, async () => (clock.now() < 7500 ? 'yesterday' : 'today'), clock);
   assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), 'today');

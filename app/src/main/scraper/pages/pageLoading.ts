@@ -16,7 +16,7 @@ const LONGEST_ANSWER_MS = 15_000;
 /** A page draws what it has got some time after the answer. */
 const DRAWN_SETTLED_MS = 1000;
 /** The script that asks for what a page is to show can come late itself. Nothing tells whether there is one. */
-const UNASKED_SETTLED_MS = 2000;
+const UNASKED_SETTLED_MS = 1500;
 
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
