@@ -58,7 +58,7 @@ test('a scan reads every part to its end, five pages at most, and returns each n
     if (part === 'photography') return { assets: [{ id: 'image-1-1' }, { id: 7 }, { assetId: 8 }] };
     if (part === 'illustration') return 'no results';
     if (part === 'eps') return page < 4 ? { assets: createItems(part, page) } : { page: 1, assets: createItems(part, 1) };
-    if (part === 'film') return page === 1 ? { assets: createItems(part, page) } : null;
+    if (part === 'film') return { page: 1, assets: createItems(part, 1), totalNumberOfResults: '2' };
     return { assets: createItems(part, page) };
   });
   const options = { clock: createTestClock(), includeBatches: false };
@@ -68,6 +68,8 @@ test('a scan reads every part to its end, five pages at most, and returns each n
     7, 'eps-1-1', 'eps-1-2', 'eps-2-1', 'eps-2-2', 'eps-3-1', 'eps-3-2', 'film-1-1', 'film-1-2',
   ]);
   assert.deepEqual(requested.map(({ searchParams }) => searchParams.get('page')), ['3', '4', '5', '3', '4']);
+  // The first page, which comes again in place of the second, shows that there is no other.
+  assert.equal(window.loads.filter(({ searchParams }) => searchParams.get('assettype') === 'film').length, 2);
   assert.equal(
     requested[0]!.href, `${publicSite.origin}/portfolio/ada?lang=nl&assettype=image&sort=newest&page=3`,
   );

@@ -124,11 +124,15 @@ export async function getPortfolioPage(
   return assets;
 }
 
-/** The page's own items: its data can be that of another page, or be missing. An empty list may call itself any page. */
+/**
+ * The page's own items: its data can be that of another page, or be missing. An empty list may call itself any page, and so may one that holds
+ * the whole part, which the site shows again beyond its end.
+ */
 function findAssets(gallery: Gallery | null, page: number): RawAssetRecord[] | null {
   if (!gallery?.assets) return null;
-  const isPage = gallery.page === page || (gallery.assets.length === 0 && !(gallery.page && gallery.total));
-  return isPage ? gallery.assets : null;
+  const { assets, total } = gallery;
+  const isPage = gallery.page === page || assets.length === total || (assets.length === 0 && !gallery.page);
+  return isPage ? assets : null;
 }
 
 /** Runs in the page. From then on, it shows more items. */
