@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import { drawInView, json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
-import type { Clock } from '../../common/clock.ts';
+import { systemClock } from '../../common/clock.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { AgencySite } from './site.ts';
 
@@ -24,8 +24,9 @@ const window = await openWindow();
 Object.assign(standIn.hosts.main!, {
   // A picture that loads when it is in view takes its place only then.
   '/whole': () => page('Sales', `${rows.join('')}<script>onscroll = () => { document.querySelector('.sale').style.paddingTop = '300px'; };</script>`),
-  '/asking': () => page('Sales', `${rows.join('')}<script>fetch('/news');</script>`),
-  '/news': () => wait(5000, json(null)),
+  '/slow': () => page('Sales', `${rows.slice(0, 18).join('')}<script>
+    fetch('/more/18').then(answer => answer.json()).then(more => document.body.insertAdjacentHTML('beforeend', more));
+  </script>`),
   '/in-view': () => page('Sales', drawInView(rows, 8)),
   '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
     new IntersectionObserver(async ([{ isIntersecting }]) => {
@@ -37,11 +38,12 @@ Object.assign(standIn.hosts.main!, {
 });
 
 /** Gives the sales, and how often the page was looked at. */
-async function read(address: string, clock?: Clock) {
+async function read(address: string, clock = systemClock, laterClock = clock) {
   let looks = 0;
   const found = await readWholeList(window, '.sale', isOpen => {
     looks += 1;
-    return openPage(window, site, { step: 'sales', address, isOpen, clock, find: () => inPage(window, page => page.texts('.sale')) });
+    const find = () => inPage(window, page => page.texts('.sale'));
+    return openPage(window, site, { step: 'sales', address, isOpen, clock: isOpen ? laterClock : clock, find });
   });
   return { found, looks };
 }
@@ -54,6 +56,9 @@ for (const address of ['/whole', '/in-view', '/growing']) {
   });
 }
 
-test('what a page always waits for is no reason to go on', async () => {
-  assert.deepEqual(await read('/asking', createTestClock()), { found: sales, looks: 1 });
+test('what a page has waited for too long is looked for once more', async () => {
+  const answer = standIn.hosts.main!['/more/:known']!;
+  standIn.hosts.main!['/more/:known'] = async request => wait(3000, await answer(request));
+  assert.deepEqual(await read('/slow', createTestClock(), systemClock), { found: sales, looks: 2 });
+  assert.deepEqual(await read('/slow', createTestClock()), { found: sales.slice(0, 18), looks: 2 });
 });

@@ -15,9 +15,8 @@ export async function readWholeList<Row>(
 ): Promise<Row[]> {
   let rows = await open(false);
   for (let views = 1; views < MOST_VIEWS; views += 1) {
-    const { length: askedBefore } = await window.getAnswers();
     const next = await lookInPage(window, scrollOn, selector);
-    if (!next || !(next.hasOthers || await isWaiting(window, askedBefore))) break;
+    if (!next || !(next.hasOthers || await isWaiting(window))) break;
     const drawn = await open(true);
     const isSamePage = await lookInPage(window, () => performance.timeOrigin) === next.openedAt;
     // It was something else that the page waited for.
