@@ -5,7 +5,7 @@ import { createUploadsPages } from './pond5Uploads.ts';
 import { createPond5Records } from './records/pond5.ts';
 import { createSearchPages } from './search.ts';
 import {
-  CHALLENGE, CODE_FORM, draw, drawAnswer, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne,
+  CHALLENGE, CODE_FORM, draw, drawAnswer, drawFromFrame, forMembers, type Hosts, json, LATE_ANSWERS, more, page, redirect, type Route, showOne,
   type Site, type SiteAnswer, WRONG_DETAILS,
 } from './site.ts';
 
@@ -79,7 +79,7 @@ function dashboard(site: Site): SiteAnswer {
   const balance = (name: string, amount: unknown, ms: number): string => {
     const [before, after] = ['€0.00', amount].map(text => `<p class="Arrange">
       <i class="Arrange-sizeFill">${name}</i><b class="Arrange-right"> ${text} </b></p>`);
-    return drawAnswer(site, before!, after!, ms);
+    return (site.isGenerous ? drawAnswer : drawFromFrame)(site, before!, after!, ms);
   };
   return page('My recent sales', `
     ${more(site, `<script>const P5 = ${JSON.stringify({ _userId: account.contributorId, _u: account.contributorName })};</script>`)}

@@ -156,6 +156,16 @@ export function drawAnswer({ speed }: Site, before: string, content: string, ms:
   }</script>`;
 }
 
+/** As `drawAnswer`, but an older page of the site brings it, in a frame. */
+export function drawFromFrame({ speed }: Site, before: string, content: string, ms: number): string {
+  return `<div>${before}</div><template>${content}</template><script>{
+    const { previousElementSibling: template } = document.currentScript;
+    const frame = Object.assign(document.createElement('iframe'), { src: '/late/${ms / speed}', hidden: true });
+    frame.onload = () => template.previousElementSibling.replaceWith(template.content);
+    addEventListener('load', () => document.body.append(frame));
+  }</script>`;
+}
+
 /** For figures that count up when somebody sees them, far down on a page. */
 export function drawWhenSeen(before: string, content: string): string {
   return `<p style="height: 1500px"></p><div>${before}</div><template>${content}</template><script>{

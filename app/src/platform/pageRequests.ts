@@ -13,7 +13,7 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
   let following: Promise<unknown> | null = null;
 
   page.on('Network.requestWillBeSent', ({ requestId, type, request }) => {
-    const isScript = type === 'Script';
+    const isScript = type === 'Script' || type === 'Document';
     if (!isScript && !(request.isSameSite && (type === 'Fetch' || type === 'XHR'))) return;
     const asked = `${request.url} ${request.postData ?? ''}`.replace(PASSING_NUMBERS, '');
     answers.set(requestId, { asked, isScript, status: null, size: 0 });

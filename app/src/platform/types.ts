@@ -88,7 +88,7 @@ export interface SessionResponse {
 export interface ScriptAnswer {
   /** The address, and what was sent there: pages ask for the same in the same words. */
   asked: string;
-  /** Whether it is a further script, which can ask for more itself. It can come from anywhere, and is never told as refused. */
+  /** Whether it is a further script or a page in a frame, which can ask for more itself. It can come from anywhere, and is never told as refused. */
   isScript: boolean;
   /** The HTTP status; 0 where no answer came, null while it is awaited. */
   status: number | null;

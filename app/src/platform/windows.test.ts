@@ -231,6 +231,15 @@ test('a window knows how the site answers its page, also where no script reads t
     await ask(siteUrl.replace('site', 'data.site') + '/silent?since=1772704800123&page=2');
     await window.runScript(`fetch("/refused", { method: 'POST', body: 'balance' }).then(() => {})`);
     answers.push(await window.getAnswers());
+    await window.runScript(`new Promise(loaded => {
+      const [whole, silent] = ['${siteUrl.replace('site', 'other')}', '/silent'].map(src => Object.assign(document.createElement('iframe'), { src }));
+      whole.onload = loaded;
+      document.body.append(silent, whole);
+    }).then(() => {})`);
+    assert.deepEqual((await window.getAnswers()).slice(2), [
+      { asked: `${siteUrl}/silent `, isScript: true, status: null, size: 0 },
+      { asked: `${siteUrl.replace('site', 'other')}/ `, isScript: true, status: 200, size: 0 },
+    ]);
     await window.load(siteUrl);
     answers.push(await window.getAnswers());
     assert.deepEqual(answers, [[], [], [
