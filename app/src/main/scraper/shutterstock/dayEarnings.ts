@@ -11,7 +11,7 @@ import {
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { site } from './page.ts';
-import { createTableReader, getAnswer, type TablePlace, type TableReader } from './tables.ts';
+import { createAwaitedLook, createTableReader, getAnswer, type TablePlace, type TableReader } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
@@ -133,13 +133,14 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** The products of which something was sold. */
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
     const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
+    const isAwaited = createAwaitedLook(scrapeWindow, clock);
     const readTabs = async () => {
       const texts = await lookInPage(scrapeWindow, readTabBar, DIALOG.tabs!);
-      return texts && { texts, answer: await getAnswer(scrapeWindow, askedBefore) };
+      return texts && { texts, canChange: await isAwaited() };
     };
-    const look = createSettledLook(readTabs, ({ texts, answer }) => {
+    const look = createSettledLook(readTabs, ({ texts, canChange }) => {
       if (areTabsOf(row, parseTabs(texts))) return TABS_SETTLED_MS;
-      return parseTabs(texts).length > 0 || answer === 'error' ? OTHER_TABS_SETTLED_MS : null;
+      return canChange ? null : OTHER_TABS_SETTLED_MS;
     }, clock);
     const tabs = parseTabs((await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS, intervalMs: 50, clock }))?.texts ?? []);
     if (tabs.length === 0) throw new Error('Shutterstock daily product tabs did not stabilize.');

@@ -211,6 +211,13 @@ test('the tables of a day needn\'t agree while it still gets sales', async () =>
   assert.deepEqual([refused.sales.length, refused.lacking], [4, ['2026-03-04']], 'a request has failed: that is told');
 });
 
+test('a day that still gets sales is read when the site has answered, and not as its page has kept it', async () => {
+  const before: TestDay = { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['7', 1, 2]] } };
+  const now: TestDay = { items: { Subscriptions: [['7', 1, 0.3]], 'On demand': [['8', 1, 1], ['7', 1, 2]], Enhanced: [['9', 1, 4]] } };
+  const { sales, asked } = await read({ days: { '2026-03-04': now }, kept: { '2026-03-04': before }, getAnswerMs: () => 4000 });
+  assert.deepEqual([sales.length, asked.filter(what => what === '2026-03-04').length], [4, 1]);
+});
+
 test('a site that counts otherwise in the month\'s table than in its days costs no sale, and each day is opened once', async () => {
   const days = Object.fromEntries(Array.from({ length: 15 }, (_, index) => [`2026-02-${index + 10}`, { ...SOLD, late: -1 }]));
   const { sales, lacking, asked } = await read({ days });

@@ -12,7 +12,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { findRows, getAnswer } from './tables.ts';
+import { findRows, getAnswer, LONGEST_ANSWER_MS } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -38,8 +38,6 @@ const MENU_OPENS_MS = 5000;
 /** How long the menu of years has to stay without the wanted one: it can still be filling. */
 const YEARS_SETTLED_MS = 3000;
 const MONTH_TIMEOUT_MS = 30_000;
-/** What stays open for longer when a month is shown, or looked at once more, is another request. */
-const LONGEST_ANSWER_MS = 15_000;
 /** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
 const ROWS_SETTLED_MS = 1000;
 const NO_ROWS_SETTLED_MS = 3000;

@@ -1,4 +1,5 @@
 import type { Clock } from '../../common/clock.ts';
+import { isWaiting } from '../pages/pageAnswers.ts';
 import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
@@ -46,7 +47,9 @@ export type TableReader = ReturnType<typeof createTableReader>;
 
 /** How long a page has to stay as it is where another one follows: rows of the one before can take some time to fade. */
 const PAGE_SETTLED_MS = 600;
-const PAGE_TIMEOUT_MS = 15_000;
+const PAGE_TIMEOUT_MS = 20_000;
+/** What stays open for longer when something is chosen, or looked at once more, is another request. */
+export const LONGEST_ANSWER_MS = 15_000;
 const OLD_ROWS_SETTLED_MS = 3000;
 /** A page can have its number, and signs of loading in place of its rows, long before these come. */
 const NO_ROWS_SETTLED_MS = 10_000;
@@ -69,6 +72,7 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
       turns += 1;
       const turn = String(turns);
       const { length: askedBefore } = await scrapeWindow.getAnswers();
+      const isAwaited = createAwaitedLook(scrapeWindow, clock);
       /** What is shown for another tab: it can be that one's own, which is read later. */
       let firstRows: string | null = null;
       const isOld = ({ rows }: TableView): boolean => rows.length > 0 && [...recentPages, firstRows].includes(JSON.stringify(rows));
@@ -76,7 +80,8 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
         const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
         // Later, it can be the wanted page itself that makes way for the first one again.
         firstRows ??= view?.isWanted ? '' : JSON.stringify(view?.rows);
-        return view?.isWanted ? view : null;
+        if (!view?.isWanted) return null;
+        return view.rows.length > 0 && !endsTable(view) && await isAwaited() ? null : view;
       };
       const endsTable = (view: TableView): boolean => isWhole({ ...view, rows: [...rows, ...view.rows] });
       const getMs = (view: TableView): number | null => {
@@ -146,6 +151,12 @@ function showTable(
 /** Without a number, a row is a sign of loading, or a sentence. */
 export function findRows(table: Element | null | undefined): HTMLTableRowElement[] {
   return Array.from(table?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? []).filter(row => /[1-9]/.test(row.textContent!));
+}
+
+/** Tells whether an answer is still to come: until then, the page can show what it has kept since the last visit. */
+export function createAwaitedLook(scrapeWindow: ScrapePage, clock: Clock): () => Promise<boolean> {
+  const waitsUntil = clock.now() + LONGEST_ANSWER_MS;
+  return async () => clock.now() < waitsUntil && isWaiting(scrapeWindow);
 }
 
 /** How the site has answered what its page has asked; null while it has not. */

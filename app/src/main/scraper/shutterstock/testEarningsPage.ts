@@ -21,6 +21,8 @@ export interface TestDay {
 interface EarningsSite {
   /** By day, as "2026-02-18". */
   days: Record<string, TestDay>;
+  /** What the dialogs of days show until the site has answered, as they were at the last visit. */
+  kept?: Record<string, TestDay>;
   /** The days and amounts of the adjustments to file 7. */
   adjustments?: readonly (readonly [date: string, amount: string])[];
   /** Whether the site gives no answer to this: "2026-02", "2026-02-18", "2026-02-18 Subscriptions" or "adjustments". */
@@ -49,7 +51,7 @@ interface EarningsSite {
  * for, and "page" for each time that it was loaded.
  */
 export function createEarningsPage({
-  days, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
+  days, kept = {}, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
   staysOpen = false, error, otherAnswer, loadsOnce, asksNothing = false, polling,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
@@ -76,8 +78,8 @@ export function createEarningsPage({
     request.isShown ||= isAnswered;
     return isAnswered;
   };
-  const listProducts = (day: string) => Object.entries(days[day]?.items ?? {}).map(([label, items]) => {
-    const unlisted = label === 'Subscriptions' ? days[day]!.unlisted ?? [0, 0] : [0, 0];
+  const listProducts = (day: string, from = days) => Object.entries(from[day]?.items ?? {}).map(([label, items]) => {
+    const unlisted = label === 'Subscriptions' ? from[day]!.unlisted ?? [0, 0] : [0, 0];
     const [downloads, earnings] = [0, 1].map(index => items.reduce((sum, item) => sum + Number(item[index + 1]), unlisted[index]!));
     return { label, items, downloads: downloads!, earnings: earnings!, tab: `${label} (${downloads})` };
   });
@@ -97,7 +99,10 @@ export function createEarningsPage({
     const { items, tab } = listProducts(openDay).find(each => each.label === label)!;
     showAnswer();
     const view = { isWanted: openLabel === label, tab, rows: shownRows, hasNextPage: false };
-    if (!view.isWanted) ask(`${openDay} ${label}`, () => { shownRows = items.map(createItemRow); });
+    if (!view.isWanted) {
+      shownRows = kept[openDay]?.items?.[label]?.map(createItemRow) ?? shownRows;
+      ask(`${openDay} ${label}`, () => { shownRows = items.map(createItemRow); });
+    }
     openLabel = label;
     return view;
   }
@@ -140,7 +145,10 @@ export function createEarningsPage({
     },
     hasElement: script => script.includes('listbox')
       || (script.includes('EmptyState') ? request.isShown && !request.isRefused : openDay !== ''),
-    readTabBar: () => (showAnswer() && !request.isRefused ? listProducts(openDay).map(({ tab }) => tab) : []),
+    readTabBar: () => {
+      const shown = showAnswer() ? days : kept;
+      return request.isRefused ? [] : listProducts(openDay, shown).map(({ tab }) => tab);
+    },
     openAdjustmentsTab: () => {
       shownRows = [];
       ask('adjustments', () => {
