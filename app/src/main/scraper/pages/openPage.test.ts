@@ -56,6 +56,13 @@ Object.assign(standIn.hosts.main!, {
     ask(0);
   </script>`),
   '/bus/:id': () => json(null),
+  // It asks one address for everything.
+  '/graph': () => page('Graph', `<b id="files">yesterday's</b><script>
+    const ask = name => fetch('/amount', { method: 'POST', body: JSON.stringify({ name, version: 1 }) });
+    ask('news');
+    ask('balance').then(({ ok }) => { if (ok) files.textContent = "today's"; });
+  </script>`),
+  'POST /amount': () => json(null),
   '/amount': () => json(null),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
@@ -184,6 +191,12 @@ test('a request that the site leaves open holds up two pages, and no further one
   standIn.trouble = { kind: 'hang', path: '/amount' };
   const [first, second, third] = [await readMs(), await readMs(), await readMs()];
   assert.ok(first > 15_000 && second > 15_000 && third < 5000, `${first}, ${second}, ${third}`);
+
+  const pageClock = createClock(standIn.contributor, () => window);
+  standIn.trouble = ({ form }) => (String(form).includes('news') ? { kind: 'hang' } : { kind: 'late', ms: 150 });
+  for (const _ of [1, 2, 3]) {
+    assert.equal(await open('/graph', { find: () => inPage(window, page => page.text('#files')), clock: pageClock }), "today's");
+  }
 });
 
 test('a site that does not answer is asked only once more', async () => {

@@ -33,7 +33,7 @@ function isAwaited(window: ScrapePage, answers: ScriptAnswer[]): boolean {
 
 /** What requests for news have in common, as each can have a number or a word of its own. */
 function getKind(asked: string): string {
-  return asked.replace(/(?<==)[^&]*|[^/?&= ]*\d[^/?&= ]*/g, '');
+  return asked.replace(/(?<==)[^&]*|[\w-]*\d[\w-]*/g, '');
 }
 
 /** What the page has got nothing for: refused requests in their own words with their status, and the kinds of those that it still waits for (null). */
