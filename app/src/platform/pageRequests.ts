@@ -13,14 +13,14 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
   let following: Promise<unknown> | null = null;
 
   page.on('Network.requestWillBeSent', ({ requestId, type, request }) => {
-    const isScript = type === 'Script' || type === 'Document';
-    if (!isScript && !(request.isSameSite && (type === 'Fetch' || type === 'XHR'))) return;
+    const canAsk = type === 'Script' || type === 'Document';
+    if (!canAsk && !(request.isSameSite && (type === 'Fetch' || type === 'XHR'))) return;
     const asked = `${request.url} ${request.postData ?? ''}`.replace(PASSING_NUMBERS, '');
-    answers.set(requestId, { asked, isScript, status: null, size: 0 });
+    answers.set(requestId, { asked, canAsk, status: null, size: 0 });
   });
   const note = (requestId: string, status: number): void => {
     const answer = answers.get(requestId);
-    if (answer) answer.status ??= answer.isScript ? 200 : status;
+    if (answer) answer.status ??= answer.canAsk ? 200 : status;
   };
   page.on('Network.responseReceived', ({ requestId, response }) => note(requestId, response.status));
   page.on('Network.loadingFailed', ({ requestId }) => note(requestId, 0));

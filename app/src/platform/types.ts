@@ -80,22 +80,22 @@ export interface SessionResponse {
   body: Buffer;
 }
 
-/**
- * One native window with one page. It can be used as soon as it is made: commands wait until the window exists.
- * Questions about its state answer at once. Commands to a window that has gone reject with its name.
- */
 /** How a page's own site has answered what one of its scripts has asked. */
 export interface ScriptAnswer {
   /** The address, and what was sent there: pages ask for the same in the same words. */
   asked: string;
-  /** Whether it is a further script or a page in a frame, which can ask for more itself. It can come from anywhere, and is never told as refused. */
-  isScript: boolean;
+  /** Whether it is a further script, or the page of a frame: these can ask for more themselves. They can come from anywhere, and none is told as refused. */
+  canAsk: boolean;
   /** The HTTP status; 0 where no answer came, null while it is awaited. */
   status: number | null;
   /** How many bytes of it have come. */
   size: number;
 }
 
+/**
+ * One native window with one page. It can be used as soon as it is made: commands wait until the window exists.
+ * Questions about its state answer at once. Commands to a window that has gone reject with its name.
+ */
 export interface AppWindow {
   readonly id: number;
   readonly session: string;

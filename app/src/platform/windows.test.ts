@@ -237,14 +237,14 @@ test('a window knows how the site answers its page, also where no script reads t
       document.body.append(silent, whole);
     }).then(() => {})`);
     assert.deepEqual((await window.getAnswers()).slice(2), [
-      { asked: `${siteUrl}/silent `, isScript: true, status: null, size: 0 },
-      { asked: `${siteUrl.replace('site', 'other')}/ `, isScript: true, status: 200, size: 0 },
+      { asked: `${siteUrl}/silent `, canAsk: true, status: null, size: 0 },
+      { asked: `${siteUrl.replace('site', 'other')}/ `, canAsk: true, status: 200, size: 0 },
     ]);
     await window.load(siteUrl);
     answers.push(await window.getAnswers());
     assert.deepEqual(answers, [[], [], [
-      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, isScript: false, status: null, size: 0 },
-      { asked: `${siteUrl}/refused balance`, isScript: false, status: 500, size: 2 },
+      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, canAsk: false, status: null, size: 0 },
+      { asked: `${siteUrl}/refused balance`, canAsk: false, status: 500, size: 2 },
     ], []]);
   });
 });

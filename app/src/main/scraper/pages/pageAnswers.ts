@@ -24,7 +24,7 @@ export async function describeAnswers(window: ScrapePage): Promise<string | null
   const answers = await window.getAnswers();
   if (isAwaited(window, answers)) return null;
   // A page that asks for news all the time gets the same each time.
-  return JSON.stringify([...new Map(answers.filter(({ isScript }) => !isScript).map(({ asked, size }) => [asked, size]))]);
+  return JSON.stringify([...new Map(answers.filter(({ canAsk }) => !canAsk).map(({ asked, size }) => [asked, size]))]);
 }
 
 function isAwaited(window: ScrapePage, answers: ScriptAnswer[]): boolean {

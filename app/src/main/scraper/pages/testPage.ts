@@ -5,7 +5,7 @@ import type { ScrapePage } from './scrapeWindow.ts';
 
 /** The answers to as many requests for different things. */
 export function toAnswers(statuses: readonly (number | null)[]): ScriptAnswer[] {
-  return statuses.map((status, index) => ({ asked: `/${'a'.repeat(index + 1)}`, isScript: false, status, size: 0 }));
+  return statuses.map((status, index) => ({ asked: `/${'a'.repeat(index + 1)}`, canAsk: false, status, size: 0 }));
 }
 
 export interface TestPage extends ScrapePage {

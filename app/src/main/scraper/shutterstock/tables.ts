@@ -164,7 +164,7 @@ export type Answer = 'good' | 'mixed' | 'error' | null;
 
 /** Leaves out what the page had asked `before`, when it had so many answers. After an error, its old content can stay for good. */
 export async function getAnswer(scrapeWindow: ScrapePage, before: number): Promise<Answer> {
-  const answers = (await scrapeWindow.getAnswers()).slice(before).flatMap(({ isScript, status }) => (isScript ? [] : status ?? []));
+  const answers = (await scrapeWindow.getAnswers()).slice(before).flatMap(({ canAsk, status }) => (canAsk ? [] : status ?? []));
   const failures = answers.filter(status => status === 0 || status >= 400);
   if (answers.length === 0) return null;
   return failures.length === 0 ? 'good' : failures.length < answers.length ? 'mixed' : 'error';
