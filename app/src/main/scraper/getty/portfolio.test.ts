@@ -111,6 +111,12 @@ test('the parts of the portfolio are counted, also those without items', async (
   assert.equal(window.loads.length, 5);
 });
 
+test('where the site has refused to renew what a page has kept, the page is loaded once more', async () => {
+  const { window } = createSite(() => ({ totalNumberOfResults: window.loads.length === 1 ? 139 : 140 }));
+  window.getAnswers = async () => [{ asked: '/search', canAsk: false, status: window.loads.length === 1 ? 503 : 200, size: 0 }];
+  assert.equal((await getPortfolio(window, agency, createTestClock())).portfolioSize, 140);
+});
+
 test('what a batch tells of an item completes its public record', () => {
   const contribution = { contributionId: '9', assetId: '1', batch: { batchId: '5' } };
   const inBatch = { sourceId: '1', id: '1', title: 'Draft', originalName: 'a.jpg', gettyContributions: [contribution] };

@@ -13,7 +13,7 @@ import { isOutOfReach, SiteError } from '../pages/siteError.ts';
 import { mergeGettyAssetCollections } from './assetMerge.ts';
 import { getGettyBatchAssetDetails } from './batchList.ts';
 import { type PortfolioFilter, createPortfolioAddress, PORTFOLIO_PARTS } from './portfolioCounts.ts';
-import { findPageData, type Gallery, lookAtGallery, readGallery, requestPublicPage } from './publicPages.ts';
+import { findPageData, type Gallery, readGallery, requestPublicPage, waitForGallery } from './publicPages.ts';
 import { publicSite } from './sites.ts';
 
 /** Each part is cut off after some pages, so the smaller ones reach what lies too deep in the first. */
@@ -108,7 +108,7 @@ export async function getPortfolioPage(
   const assets = await openPage(scrapeWindow, publicSite, {
     step,
     address: address.href,
-    find: async () => findAssets(await lookAtGallery(scrapeWindow, clock), page),
+    find: async () => findAssets(await waitForGallery(scrapeWindow, clock), page),
     isWhole: () => true,
     timeoutMs: 2000,
     failure: 'its asset data did not load.',

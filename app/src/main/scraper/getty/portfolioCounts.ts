@@ -10,8 +10,6 @@ import { publicSite } from './sites.ts';
 /** The site's own keys for a part of a portfolio. */
 export type PortfolioFilter = Partial<Record<'assettype' | 'mediatype' | 'assetfiletype', string>>;
 
-const FILTER_TIMEOUT_MS = 15_000;
-
 /** The parts of a portfolio, by the names of their counts. The site counts vectors among the illustrations. */
 export const PORTFOLIO_PARTS: Record<string, PortfolioFilter> = {
   photoCount: { assettype: 'image', mediatype: 'photography' },
@@ -28,11 +26,9 @@ export async function getPortfolio(
     step: 'portfolio counts',
     address: createPortfolioAddress(agency.portfolioUrl!, filter, 'mostpopular'),
     find: async () => {
-      const gallery = await lookAtGallery(scrapeWindow, clock);
+      const gallery = await lookAtGallery(scrapeWindow);
       return gallery?.total === null ? null : gallery;
     },
-    isWhole: () => true,
-    timeoutMs: FILTER_TIMEOUT_MS,
     failure: `Getty/iStock portfolio filter could not be retrieved: ${JSON.stringify(filter)}`,
     clock,
   });

@@ -21,13 +21,19 @@ const PAGE_HEADERS = {
   'Accept-Language': 'en-US,en;q=0.9',
 };
 
-/**
- * The results that the page in the window shows; null while it has none to tell of. It can also choose them itself, and show none or others
- * until the site has answered.
- */
-export async function lookAtGallery(scrapeWindow: ScrapePage, clock: Clock): Promise<Gallery | null> {
+/** The results that the page in the window shows; null while it has none to tell of. */
+export async function lookAtGallery(scrapeWindow: ScrapePage): Promise<Gallery | null> {
+  return readView(await lookInPage(scrapeWindow, viewSearch));
+}
+
+/** Those that it shows when the site has answered: it can also choose them itself, and show none or others until then. */
+export async function waitForGallery(scrapeWindow: ScrapePage, clock: Clock): Promise<Gallery | null> {
   const look = createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, viewSearch), clock);
-  const { json, isEmptyShown = false } = (await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock })) ?? {};
+  return readView(await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock }));
+}
+
+function readView(view: ReturnType<typeof viewSearch> | null): Gallery | null {
+  const { json, isEmptyShown = false } = view ?? {};
   // When the page says that it has found nothing, its data can still be that of the search before.
   return isEmptyShown ? NO_RESULTS : readGallery(parseRecord(json));
 }
