@@ -37,7 +37,7 @@ interface TableRequest {
   isWhole?: (view: TableView) => boolean;
   /** How long the last page has to stay as it is otherwise. */
   lastPageSettledMs: number;
-  /** How long a page without rows has to stay so. */
+  /** How long a page without rows of its own has to stay so. */
   noRowsSettledMs?: number;
   /** Takes also rows that were shown before, if they stay and nothing can be missing with them. */
   acceptsOldRows?: boolean;
@@ -84,14 +84,14 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
         return view.rows.length > 0 && !endsTable(view) && await isAwaited() ? null : view;
       };
       const endsTable = (view: TableView): boolean => isWhole({ ...view, rows: [...rows, ...view.rows] });
-      const getMs = (view: TableView): number | null => {
-        if (view.rows.length === 0) return noRowsSettledMs;
-        if (isOld(view)) return endsTable(view) ? OLD_ROWS_SETTLED_MS : null;
+      const getMs = (view: TableView): number => {
+        if (isOld(view) && endsTable(view)) return OLD_ROWS_SETTLED_MS;
+        if (isOld(view) || view.rows.length === 0) return noRowsSettledMs;
         return endsTable(view) ? 0 : view.hasNextPage ? PAGE_SETTLED_MS : lastPageSettledMs;
       };
       const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
-      if (isOld(view) && !acceptsOldRows) throw new Error(`${label}: the table still has the rows that were there before`);
+      if (isOld(view) && !(acceptsOldRows && endsTable(view))) throw new Error(`${label}: the table still has the rows that were there before`);
       if (number > 1 && view.rows.length === 0 && await getAnswer(scrapeWindow, askedBefore) === 'error') {
         throw new Error(`${label}: the site has refused page ${number} of the table`);
       }
