@@ -94,7 +94,7 @@ test('portfolio counts are read page by page, and 0 is a count', async () => {
   });
   const { scrapedAt, ...read } = await getPortfolio(page, agency, createTestClock());
   assert.deepEqual(read, { total: 7, photos: 4, videos: 0, vectors: 1, illustrations: 2 });
-  assert.match(scrapedAt!, /^2026-03-05T10:00:0/);
+  assert.equal(scrapedAt, '2026-03-05T10:00:01.500Z');
 
   counts['/portfolio/vectors'] = null;
   await assert.rejects(getPortfolio(page, agency, createTestClock()), { message: 'Adobe portfolio total was not found.' });

@@ -71,15 +71,15 @@ test('a page that comes twice ends the scan', async () => {
 
 test('a list ends also where its links lead on, but not with an empty page in its middle, nor when the site shows nothing any more', async () => {
   const [first, last] = [0, 800].map(start => Array.from({ length: 800 }, (_, index): [number] => [start + index + 1]));
-  const count = async (getPages: (loads: number) => [number][][]) => {
+  const read = async (getPages: (loads: number) => [number][][]) => {
     const page = createUploadsPage({ get 30() { return getPages(page.loads.length); } });
-    return { files: (await scan(page, [], false)).length, loads: page.loads.length };
+    return { files: await scan(page, [], false), loads: page.loads.length };
   };
-  assert.deepEqual(await count(() => [[[2], [1]], [], []]), { files: 2, loads: 2 });
-  assert.deepEqual(await count(() => [first!, [], []]), { files: 800, loads: 4 });
-  assert.equal((await count(loads => [first!, loads > 3 ? last! : [], [[1601]]])).files, 1601);
-  await assert.rejects(count(() => [first!, [], last!]), /page 2 was empty before the end/);
-  await assert.rejects(count(loads => (loads > 1 ? [[], [], []] : [first!, last!])), /page 2 was empty before the end/);
+  assert.deepEqual(await read(() => [[[2], [1]], [], []]), { files: [2, 1], loads: 2 });
+  assert.deepEqual(await read(() => [first!, [], []]), { files: first!.flat(), loads: 4 });
+  assert.deepEqual((await read(loads => [first!, loads > 3 ? last! : [], [[1601]]])).files, [...first!, ...last!, 1601].flat());
+  await assert.rejects(read(() => [first!, [], last!]), /page 2 was empty before the end/);
+  await assert.rejects(read(loads => (loads > 1 ? [[], [], []] : [first!, last!])), /page 2 was empty before the end/);
 });
 
 test('items get all keywords and whole descriptions, or do without', async () => {
