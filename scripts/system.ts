@@ -44,9 +44,8 @@ export async function useDisplay(): Promise<NodeJS.ProcessEnv> {
 export async function startVirtualDisplay(): Promise<{ name: string; stop: () => void }> {
   const server = await startServer('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp']);
   const name = `:${server.address}`;
-  const windowManager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
-  windowManager.unref();
-  // It ends with its display.
+  // A window that is there before the window manager loses the keyboard to it, for good. It ends with its display.
+  await startServer('sh', ['-c', 'exec openbox --startup "echo started" >&3'], { ...process.env, DISPLAY: name });
   return { name, stop: server.stop };
 }
 

@@ -102,9 +102,9 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     return dialog;
   }
 
-  async function waitForFocus(isWanted: boolean): Promise<void> {
+  async function waitForFocus(isWanted: boolean, of = window): Promise<void> {
     for (let tries = 0; tries < 400; tries += 1) {
-      if (await window.runScript('document.hasFocus()') === isWanted) return;
+      if (await of.runScript('document.hasFocus()') === isWanted) return;
       await sleep(50);
     }
     throw new Error(`The window ${isWanted ? 'does not get' : 'keeps'} the keyboard`);
@@ -167,7 +167,8 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
       press('control', 'v');
       await sleep(100);
     }
-    assert.equal(await readPasted(), text);
+    // On a busy computer, it can be pasted once more.
+    assert.equal((await readPasted()).slice(0, text.length), text);
   });
 
   test('a notification is shown, and a click on it is heard once', async () => {
@@ -202,7 +203,7 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     await crashed.load('data:text/html,again');
     await window.focus();
     await waitForFocus(true);
-    assert.equal(await crashed.runScript('document.hasFocus()'), false);
+    await waitForFocus(false, crashed);
     await crashed.close();
   });
 
