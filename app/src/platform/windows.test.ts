@@ -221,6 +221,14 @@ test('a site answers itself, and not its service worker from what that has kept'
   });
 });
 
+test('a page that blends one view into the next changes at once where nobody sees it', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    await window.load(siteUrl);
+    const change = 'document.startViewTransition(() => { document.title = "Changed"; }).finished.then(() => document.title)';
+    assert.equal(await window.runScript(change), 'Changed');
+  });
+});
+
 test('a window knows how the site answers its page, also where no script reads the answer', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);

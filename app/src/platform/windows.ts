@@ -25,6 +25,11 @@ const LONGEST_UNSEEN_MS = 1000;
 // Within this time after the browser's first window the next one usually opens: see `keepBrowserOpen`.
 const SECOND_WINDOW_MS = 500;
 const DEFAULT_SIZE: Size = { width: 1280, height: 860 };
+/** In a hidden window, a page that blends one view into the next can stand still for a second, with figures half counted up. */
+const CHANGE_AT_ONCE = `Document.prototype.startViewTransition = change => {
+  const done = Promise.resolve().then(change?.update ?? change);
+  return { updateCallbackDone: done, ready: done, finished: done, types: new Set(), skipTransition() {} };
+}`;
 
 interface OpenWindow {
   browser: BrowserProcess;
@@ -175,8 +180,7 @@ export function createWindow(options: WindowOptions): AppWindow {
       options.bridge === undefined ? null : connectBridge(target, window, options.bridge),
       isOwn ? guardOwnPage(page, () => loading.getWantedUrl() || target.url) : answerDialogs(page, window),
       !options.background && applyWindowRules(page, options, pressKey),
-      // In a hidden window, a page that blends one view into the next can stand still for a second, with figures half counted up.
-      options.background && page.send('Page.addScriptToEvaluateOnNewDocument', { source: 'delete Document.prototype.startViewTransition' }),
+      options.background && page.send('Page.addScriptToEvaluateOnNewDocument', { source: CHANGE_AT_ONCE }),
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       page.send('Inspector.enable'),
