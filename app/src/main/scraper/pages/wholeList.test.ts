@@ -22,12 +22,18 @@ const rows = sales.map(sale => `<p class="sale">${sale}</p>`);
 const window = await openWindow();
 
 Object.assign(standIn.hosts.main!, {
-  // A picture that loads when it is in view takes its place only then.
-  '/whole': () => page('Sales', `${rows.join('')}<script>onscroll = () => { document.querySelector('.sale').style.paddingTop = '300px'; };</script>`),
+  // A picture that loads when it is in view takes its place only then, and a time goes on.
+  '/whole': () => page('Sales', `${rows.join('')}<script>onscroll = () => {
+    document.querySelector('.sale').style.paddingTop = '300px';
+    document.querySelector('.sale').insertAdjacentHTML('beforeend', '<i hidden>now</i>');
+  };</script>`),
   '/slow': () => page('Sales', `${rows.slice(0, 18).join('')}<script>
     fetch('/more/18').then(answer => answer.json()).then(more => document.body.insertAdjacentHTML('beforeend', more));
   </script>`),
-  '/in-view': () => page('Sales', drawInView(rows, 8)),
+  // The head of the page grows.
+  '/in-view': () => page('Sales', `${drawInView(rows, 8)}<script>
+    addEventListener('scroll', () => { document.body.style.paddingTop = '300px'; }, true);
+  </script>`),
   '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
     new IntersectionObserver(async ([{ isIntersecting }]) => {
       const known = document.querySelectorAll('.sale').length;

@@ -7,8 +7,8 @@ import type { ScrapePage } from './scrapeWindow.ts';
 const MOST_VIEWS = 200;
 
 /**
- * Reads all rows of a list, as long ones draw only those in view, and some get more when their end is. `open` gives what is there of them, one
- * for each shown element that `selector` finds: first of the page that it loads, then of the one that is open.
+ * Reads all rows of a list: long ones draw only those in view, and some get more when one comes to their end. `open` reads the rows that are
+ * drawn, one for each shown element that `selector` finds. It loads the page unless that `isOpen`.
  */
 export async function readWholeList<Row>(
   window: ScrapePage, selector: string, open: (isOpen: boolean) => Promise<Row[]>,
@@ -31,13 +31,15 @@ export async function readWholeList<Row>(
 async function scrollOn(page: PageTools, selector: string) {
   const find = () => page.findAllShown(selector);
   const getAncestors = (row: Element | null): Element[] => (row ? [row, ...getAncestors(row.parentElement)] : []);
-  // However far the list is scrolled.
-  const getPlace = (row: Element) => getAncestors(row).reduce((top, box) => top + box.scrollTop, row.getBoundingClientRect().top);
+  // However far the list is scrolled, and whatever comes above it meanwhile.
+  const getPlace = (row: Element, list: Element) => (
+    getAncestors(row).filter(box => list.contains(box) && box !== document.scrollingElement)
+      .reduce((top, box) => top + box.scrollTop, row.getBoundingClientRect().top - list.getBoundingClientRect().top));
   const before = new Map(find().map(row => [row, row.textContent]));
   const last = [...before.keys()].at(-1);
   if (!last) return null;
   // Lists that guess the heights of their rows can be off by some pixels.
-  const end = getPlace(last) + 8;
+  const ends = getAncestors(last.parentElement).map(list => ({ list, end: getPlace(last, list) + 8 }));
   last.scrollIntoView({ behavior: 'instant' });
   // On a busy computer, the page can need long until it draws again, and only then does it ask for more.
   await new Promise(drawn => {
@@ -45,9 +47,11 @@ async function scrollOn(page: PageTools, selector: string) {
     setTimeout(drawn, 3000);
   });
   const rows = find();
-  // Pictures that come late move the rows of an ordinary list. Some others use their elements again.
-  const areReused = rows.some(row => before.has(row) && before.get(row) !== row.textContent);
-  const knownCount = rows.filter(row => getPlace(row) <= end || (!areReused && before.has(row))).length;
+  // The box that scrolls: others can move in it, or be drawn anew.
+  const { list, end } = ends.find(({ list: box }) => box.isConnected && box.scrollTop > 0) ?? ends.at(-1)!;
+  // Pictures that come late move the rows of an ordinary list, in which a time can go on. Some others use their elements again for further rows.
+  const areReused = rows.some(row => before.has(row) && before.get(row) !== row.textContent && getPlace(row, list) > end);
+  const knownCount = rows.filter(row => getPlace(row, list) <= end || (!areReused && before.has(row))).length;
   const hasOthers = knownCount < rows.length;
   if (!hasOthers) for (const box of getAncestors(last)) box.scrollTop = 0;
   return { hasOthers, knownCount, openedAt: performance.timeOrigin };
