@@ -96,7 +96,7 @@ function uploads(site: Site, number: number): SiteAnswer {
 
 const TABLES: Record<string, (asset: Asset) => unknown[]> = {
   details_table: asset => [
-    `<a href="${asset.itemUrl}"><img src="${escape(asset.thumbnailUrl)}" width="60"></a>`,
+    `<a href="${asset.itemUrl}"><img src="data:," data-src="${escape(asset.thumbnailUrl)}" width="60"></a>`,
     '<input type="checkbox">',
     asset.editUrl && `<a href="${escape(asset.editUrl)}">Edit</a>`,
     `\n  ${escape(asset.title).replace(' ', '\n   ')}\n`,

@@ -135,12 +135,11 @@ function createItemList(scrapeWindow: ScrapePage, type: string, count: number, c
 /** Runs in the page. */
 function pickRows(page: PageTools, content: Document, readTabs: typeof readTypeTabs): { rows: ListRow[]; tabs: TypeTabs } {
   const rows = Array.from(content.querySelectorAll('tr.online-table-row'), (row): ListRow => {
-    const picture = row.querySelector('img');
     return {
       id: row.id.trim(),
       cells: page.texts('td', row),
-      thumb: picture?.getAttribute('src') ?? null,
-      type: picture?.getAttribute('data-type') ?? null,
+      thumb: page.picture(row),
+      type: row.querySelector('img')?.dataset.type ?? null,
     };
   });
   return { rows, tabs: readTabs(page, content) };

@@ -180,7 +180,7 @@ function pickRows(
       id: /File ID\D{0,3}(\d+)/.exec(info)?.[1] ?? null,
       title: page.text(link),
       url: link?.href || null,
-      thumb: item.querySelector('img')?.getAttribute('src') ?? null,
+      thumb: page.picture(item),
       meta: page.text('.account-list__text p', item) ?? '',
       info,
     };

@@ -101,7 +101,7 @@ function readCards(page: PageTools, selector: string, emptyText: RegExp): ListVi
       fileName: name?.dataset.text ?? page.text(name),
       badge: page.text('.extension', card),
       date: /Date:\s*([a-z]+\.? \d{1,2}, \d{4})/i.exec(text)?.[1] ?? null,
-      thumb: card.querySelector('img')?.getAttribute('src') ?? null,
+      thumb: page.picture(card),
     };
   });
   return { cards, isEmpty: emptyText.test(page.shownText('body')!) };

@@ -59,6 +59,13 @@ export function createPageTools(readCount: (text: string) => number | null) {
       return element && clean(element.innerText);
     },
 
+    /** The whole address of the first picture. Until that is seen, another one can be in its place. */
+    picture: (scope?: ParentNode): string | null => {
+      const image = scope?.querySelector('img');
+      const href = image?.dataset.src || image?.getAttribute('src');
+      return image && href ? Object.assign(image.ownerDocument.createElement('a'), { href }).href : null;
+    },
+
     /** The first whole number in the element's text, whatever separates its thousands. */
     count: (target: Target, scope?: ParentNode): number | null => readCount(text(target, scope) ?? ''),
 

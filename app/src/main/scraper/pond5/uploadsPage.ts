@@ -144,7 +144,8 @@ function buildDetails({ cells, picture, links, formatsData }: TableRow): RawAsse
     price: readAmount(price ?? '', 'point'),
     priceText: price,
     status,
-    thumbnailUrl: picture ?? data?.iurl ?? null,
+    // A drawn one can hold the place of the item's own.
+    thumbnailUrl: (picture?.startsWith('data:') ? null : picture) ?? data?.iurl ?? picture,
     itemUrl,
     editUrl,
     mediaType: data?.gtmCategory ?? null,
@@ -220,7 +221,7 @@ function readTables(page: PageTools, readShownFilter: typeof readFilter, names: 
         return {
           id: row.getAttribute('itemid')!,
           cells: Array.from(row.children, cell => page.text(cell)!),
-          picture: row.children[0]?.querySelector('img')?.src || null,
+          picture: page.picture(row.children[0]),
           links: [getLink(0), getLink(2)],
           formatsData: row.getAttribute('formats_data'),
         };
