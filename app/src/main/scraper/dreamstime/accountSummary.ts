@@ -65,12 +65,12 @@ function getSettledMs(dashboard: Dashboard): number {
 }
 
 function isEmpty({ entries }: Dashboard): boolean {
-  return !/[1-9]/.test(Object.values(entries).join());
+  return !/[1-9]/.test(Object.entries(entries).filter(([name]) => name.endsWith('FILES')).join());
 }
 
 /** What the account holds, in US dollars. */
 function readBalance({ entries }: Dashboard): number | null {
-  return readAmount(entries['CURRENT EARNINGS'] ?? '', 'point');
+  return readAmount(entries['CURRENT EARNINGS'] ?? '', 'unknown');
 }
 
 /** Runs in the page. */
