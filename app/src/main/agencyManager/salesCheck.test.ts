@@ -7,7 +7,7 @@ import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { noteLacking } from '../scraper/lacking.ts';
-import { checkSales, compareCounts, splitLooksBack } from './salesCheck.ts';
+import { checkSales, compareCounts, noteSilence, splitLooksBack } from './salesCheck.ts';
 
 const db = openTestDatabase();
 
@@ -74,6 +74,16 @@ test('an agency that tells the downloads of each file is compared by what was so
   assert.deepEqual(await check('2026-02-05'), ['2024', '2025', '2026']);
   db.exec("DELETE FROM agency_run_state; DELETE FROM agency_lacking; UPDATE assets SET raw_json = json_remove(raw_json, '$.downloads')");
   assert.deepEqual(await check('2026-02-05'), []);
+});
+
+test('a balance tells of sales that came after the files were counted', async () => {
+  const { store } = startChecks('depositphotos');
+  await storeRecords('depositphotos', { items: [{ sourceId: '7', downloads: 0 }] });
+  for (const [availableEarnings, noted] of [[0, []], [24.26, ['silence']]] as const) {
+    const run = { agency: getAgency('depositphotos'), today: '2026-02-05' };
+    await noteSilence(run, store, { hasShownLatest: false, isFirstImport: true }, { availableEarnings });
+    assert.deepEqual(db.prepare("SELECT kind FROM agency_lacking WHERE agency_id = 'depositphotos'").pluck().all(), noted);
+  }
 });
 
 test('Shutterstock is asked for each month since the first sale whose day can be read', async () => {
