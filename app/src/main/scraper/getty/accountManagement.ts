@@ -43,16 +43,17 @@ async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): P
   // On the way there can be pages that lead on by themselves. The one for logging in does so for whoever is logged in.
   const isFollowed = await pollPage(async () => isPageOf(accountSite, scrapeWindow)
     || (isPageOf(contributorSite, scrapeWindow) && lookInPage(scrapeWindow, followAccountLink, host)), waiting);
-  const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
-  if (!isFollowed) requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
   const hasArrived = isFollowed && await pollPage(async () => {
     const isThere = isPageOf(accountSite, scrapeWindow) && !scrapeWindow.isLoading();
     // An error page gives no session: the next page would look as if one had ended.
     requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
     return isThere;
   }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
-  if (!hasArrived) throw new SiteError('The contributor site did not lead to Account Management.');
-  await waitForScripts(scrapeWindow, step, clock);
+  if (hasArrived) return waitForScripts(scrapeWindow, step, clock);
+  // Its menu can be there for everybody, and lead to the sign-in page.
+  const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
+  if (!isPageOf(accountSite, scrapeWindow)) requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
+  throw new SiteError('The contributor site did not lead to Account Management.');
 }
 
 /** It can be the page itself that asks for a session, and leads back when there is none. Whoever leaves it before gets none. */
@@ -68,11 +69,13 @@ export function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): bool
 
 /** Runs in the page. The link would open another window. Without any target, the page's own script could take it for one of its pages. */
 function followAccountLink(page: PageTools, accountHost: string): boolean {
-  const link = Array.from(document.querySelectorAll<HTMLElement>('a, button')).find(element => {
+  const links = Array.from(document.querySelectorAll<HTMLElement>('a, button')).filter(element => {
     const address = element.getAttribute('href')?.toLowerCase() ?? '';
     return page.text(element)!.toLowerCase().includes('account management')
       || address.includes(accountHost) || address.includes('account-management');
   });
+  // A notice can name it, too, in more words.
+  const link = links.find(element => page.text(element)!.toLowerCase() === 'account management') ?? links[0];
   if (!link) return false;
   link.setAttribute('target', '_self');
   link.click();

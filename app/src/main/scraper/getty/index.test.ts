@@ -5,7 +5,7 @@ import { inspect } from 'node:util';
 import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
 import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
-import { redirect, type Route, type SiteRequest } from '../../../../../tests/sites/site.ts';
+import { page, redirect, type Route, type SiteRequest } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
@@ -49,6 +49,9 @@ function sellToTeam(): void {
 test('a first import that stops in the middle goes on, also on a later day, and every sale is there once', async () => {
   sellToTeam();
   await signIn();
+  // The contributor site's menu is there for everybody, below a notice.
+  site.hosts.contributor!['/'] = () => page('Contributor home', `
+    <a href="/news">Account Management is closed on Sunday</a> <a href="/account">Account Management</a>`);
   site.onRequest = ({ form }) => {
     if (form.get('Months') === '01') site.expireSessions();
   };
