@@ -153,8 +153,8 @@ async function readList(
       pageSize = Math.max(pageSize, lastSales.length);
       saleCount += lastSales.length;
       newestDay = lastSales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1) ?? newestDay;
-      // All that is asked for stands above. A single sale can stand far from the others of its day.
-      if (lastSales.slice(-2).every(({ record }) => record.saleDate !== null && record.saleDate < startDate)) return null;
+      // All that is asked for stands above. But some sales that are listed late can stand among those of other days.
+      if (lastSales.slice(-FEWEST_ROWS).every(({ record }) => record.saleDate !== null && record.saleDate < startDate)) return null;
       if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
     }
   }
