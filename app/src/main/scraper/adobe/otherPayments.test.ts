@@ -80,7 +80,7 @@ test('a table without its rows, or whose payments all lack a cell, has changed, 
     [[0, 0, 0, 0], true], [[0, 0, 1, 0], true], [[1, 1, 0, 0], true], [[2, 1, 1, 1], true],
     [[0, 2, 2, 2], false], [[2, 2, 0, 2], false], [[2, 2, 2, 0], false],
   ] as const) {
-    const element = { querySelector: () => null, querySelectorAll: () => [], checkVisibility: () => true, children: [] };
+    const element = { querySelector: () => null, querySelectorAll: () => [], checkVisibility: () => true, children: [], textContent: '1' };
     const find = (selector: string) => Array(shown[parts.findIndex(part => selector.includes(`-${part}"`))]).fill(element);
     const document = { documentElement: { lang: 'en' }, querySelectorAll: find, querySelector: (selector: string) => find(selector)[0] };
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };

@@ -34,7 +34,9 @@ function readTable(page: PageTools) {
   const select = (name: string): string => `[data-t="insights-other-payments-${name}"]`;
   const read = (row: Element, name: string): string => page.shownText(select(name), row) ?? '';
   const rows = page.findAllShown(select('table-row'));
-  const hasCells = ['table-row-date', 'transaction-type', 'table-row-amount'].every(name => document.querySelector(select(name)));
+  // Without payments, there can be an empty row out of sight, to be copied for each.
+  const hasCells = ['table-row-date', 'transaction-type', 'table-row-amount'].every(name => (
+    Array.from(document.querySelectorAll(select(name))).some(({ textContent }) => rows.length > 0 || textContent?.trim())));
   // A single payment can lack a cell, as while it is still to come.
   if (rows.length !== 1 && hasCells !== rows.length > 0) return null;
   return {
