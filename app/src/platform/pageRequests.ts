@@ -5,16 +5,19 @@ import type { ScriptAnswer } from './types.ts';
 const PASSING_NUMBERS = /\d{6,}/g;
 
 /**
- * Gives a function that tells how the page's own site has answered its scripts, also from another of its hosts. It follows them from its first
- * call on. From then on, no service worker answers in the site's place.
+ * Gives a function that tells how the page's scripts were answered: by its own site, also from another of its hosts, and whether by others. It
+ * follows them from its first call on. From then on, no service worker answers in the site's place.
  */
 export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswer[]> {
   const answers = new Map<string, ScriptAnswer>();
   let following: Promise<unknown> | null = null;
 
-  page.on('Network.requestWillBeSent', ({ requestId, type, request }) => {
-    const canAsk = type === 'Script' || type === 'Document';
-    if (!canAsk && !(request.isSameSite && (type === 'Fetch' || type === 'XHR'))) return;
+  page.on('Network.requestWillBeSent', ({ requestId, loaderId, type, request }) => {
+    // Of a worker's script, the page hears no more: the answer is told to the worker.
+    if (loaderId === '') return;
+    const isData = type === 'Fetch' || type === 'XHR';
+    if (!isData && type !== 'Script' && type !== 'Document') return;
+    const canAsk = !isData || !request.isSameSite;
     const asked = `${request.url} ${request.postData ?? ''}`.replace(PASSING_NUMBERS, '');
     answers.set(requestId, { asked, canAsk, status: null, size: 0 });
   });

@@ -80,11 +80,14 @@ export interface SessionResponse {
   body: Buffer;
 }
 
-/** How a page's own site has answered what one of its scripts has asked. */
+/** How one of a page's scripts was answered. */
 export interface ScriptAnswer {
   /** The address, and what was sent there: pages ask for the same in the same words. */
   asked: string;
-  /** Whether it is a further script, or the page of a frame: these can ask for more themselves. They can come from anywhere, and none is told as refused. */
+  /**
+   * Whether it is a further script, the page of a frame, or something of another site, such as a token: then the page can ask for more. They can
+   * come from anywhere, and none is told as refused.
+   */
   canAsk: boolean;
   /** The HTTP status; 0 where no answer came, null while it is awaited. */
   status: number | null;

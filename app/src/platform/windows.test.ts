@@ -237,20 +237,22 @@ test('a window knows how the site answers its page, also where no script reads t
     await ask(siteUrl.replace('site', 'other') + '/silent');
     answers.push(await window.getAnswers());
     await ask(siteUrl.replace('site', 'data.site') + '/silent?since=1772704800123&page=2');
-    await window.runScript(`fetch("/refused", { method: 'POST', body: 'balance' }).then(() => {})`);
+    await window.runScript(`new Worker('/worker') && fetch("/refused", { method: 'POST', body: 'balance' }).then(() => {})`);
     answers.push(await window.getAnswers());
     await window.runScript(`new Promise(loaded => {
       const [whole, silent] = ['${siteUrl.replace('site', 'other')}', '/silent'].map(src => Object.assign(document.createElement('iframe'), { src }));
       whole.onload = loaded;
       document.body.append(silent, whole);
     }).then(() => {})`);
-    assert.deepEqual((await window.getAnswers()).slice(2), [
+    assert.deepEqual((await window.getAnswers()).slice(3), [
       { asked: `${siteUrl}/silent `, canAsk: true, status: null, size: 0 },
       { asked: `${siteUrl.replace('site', 'other')}/ `, canAsk: true, status: 200, size: 0 },
     ]);
     await window.load(siteUrl);
     answers.push(await window.getAnswers());
-    assert.deepEqual(answers, [[], [], [
+    const other = { asked: `${siteUrl.replace('site', 'other')}/silent `, canAsk: true, status: null, size: 0 };
+    assert.deepEqual(answers, [[], [other], [
+      other,
       { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, canAsk: false, status: null, size: 0 },
       { asked: `${siteUrl}/refused balance`, canAsk: false, status: 500, size: 2 },
     ], []]);

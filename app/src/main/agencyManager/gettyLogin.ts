@@ -96,7 +96,7 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
     let answer = await probe();
     if (answer.status === 401) {
       // The page can renew a session that has run out, as soon as the site has refused its own first request.
-      const look = createDrawnLook(scrapeWindow, async () => !scrapeWindow.isLoading(), clock, () => RENEWAL_SETTLED_MS);
+      const look = createDrawnLook(scrapeWindow, async () => !scrapeWindow.isLoading(), clock, { getSettledMs: () => RENEWAL_SETTLED_MS });
       await pollPage(look, { timeoutMs: RENEWAL_TIMEOUT_MS, clock });
       answer = await probe();
     }

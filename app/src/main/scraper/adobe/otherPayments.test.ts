@@ -70,7 +70,7 @@ test('rows count when they have stopped changing, and none when the page has its
   assert.deepEqual(await readTable(() => 1, 9000), [0, 1]);
   assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 8500 ? 0 : 2), 0, 8000), [2, 10]);
   await assert.rejects(readTable(() => 0, 0, Infinity), { code: 'ERR_TIMED_OUT' });
-  assert.deepEqual(await readTable(() => 2, 0, Infinity), [2, 16]);
+  assert.deepEqual(await readTable(() => 2, 0, Infinity), [2, 25]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
 });
 

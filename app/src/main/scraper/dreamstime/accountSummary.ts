@@ -64,6 +64,7 @@ function getSettledMs(dashboard: Dashboard): number {
   return isEmpty(dashboard) || !dashboard.memberId ? EMPTY_SETTLED_MS : 0;
 }
 
+/** Whether it counts no files at all. The balance can be there before them. */
 function isEmpty({ entries }: Dashboard): boolean {
   return !/[1-9]/.test(Object.entries(entries).filter(([name]) => name.endsWith('FILES')).join());
 }

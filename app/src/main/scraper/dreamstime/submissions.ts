@@ -17,8 +17,6 @@ import {
 } from './submissionStatus.ts';
 
 const CARDS = '.upload-item, .account-list__item';
-/** A list can say that it is empty while its page still waits for the items. */
-const EMPTY_SETTLED_MS = 10_000;
 
 interface ListView {
   cards: ListCard[];
@@ -34,19 +32,15 @@ interface StatusListReader {
 
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
   async function readList({ key, path }: StatusList): Promise<ListCard[]> {
-    const getSettledMs = ({ cards, isEmpty }: ListView, hasAnswers: boolean): number | null => {
-      if (cards.some(({ id }) => id)) return 0;
-      // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
-      if (!isEmpty && cards.length !== 1) return null;
-      return hasAnswers ? 0 : EMPTY_SETTLED_MS;
-    };
+    // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
+    const isShown = ({ cards, isEmpty }: ListView): boolean => isEmpty || cards.length === 1 || cards.some(({ id }) => id);
     const cards = await readWholeList(scrapeWindow, CARDS, async isOpen => (await loadPage(scrapeWindow, {
       step: `${key} list`,
       address: path,
       isOpen,
       find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
       isBlank: ({ cards }) => cards.length === 0,
-      getSettledMs,
+      getSettledMs: view => (isShown(view) ? 0 : null),
       pauseMs: getPauseMs(clock.random),
       clock,
     })).cards);

@@ -10,7 +10,7 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { contributorSite, publicSite } from './sites.ts';
 
-/** The contributor's batches as their pages show them. The interface behind these pages tells the same much faster. */
+/** The contributor's batches as their pages show them. No update opens these: the interface behind them tells the same much faster. */
 
 type BatchCard = NonNullable<ReturnType<typeof readBatchCard>>;
 export type Contribution = BatchCard['rows'][number] & { batch?: ReturnType<typeof createBatchSummary> };
@@ -29,6 +29,7 @@ export async function getGettyBatchAssetDetails(scrapeWindow: ScrapePage, clock:
     step: 'batch list',
     address: '/contribute',
     proof: CARD,
+    isWhole: () => true,
     timeoutMs: LIST_TIMEOUT_MS,
     failure: 'Getty ESP batch list did not finish loading.',
     clock,

@@ -3,7 +3,7 @@ import type { Clock } from '../../common/clock.ts';
 import { isStructure, parseJson, parseRecord } from '../../database/assetDb/helpers.ts';
 import { toNumber } from '../../database/normalization/assets/normalizer/generalHelpers.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -13,7 +13,6 @@ import { publicSite } from './sites.ts';
 /** The results of a search that a page shows. */
 export type Gallery = NonNullable<ReturnType<typeof readGallery>>;
 
-const DRAWN_TIMEOUT_MS = 20_000;
 const NO_RESULTS: Gallery = { page: null, lastPage: null, pageSize: null, total: 0, assets: [] };
 
 const PAGE_HEADERS = {

@@ -1,7 +1,7 @@
 import { warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
 import { isStructure, readFirst, toText } from '../../database/assetDb/helpers.ts';
-import { createDrawnLook, pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isOutOfReach } from '../pages/siteError.ts';
@@ -11,7 +11,6 @@ import type { AssetDetail, SoldAssetCandidate } from './soldAssetRecord.ts';
 
 /** Finding the public page of an item of which a statement tells little more than the number. */
 
-const PAGE_TIMEOUT_MS = 20_000;
 /** Where the data of a search can have its results. */
 const RESULT_KEYS = ['search.gallery.assets', 'gallery.assets', 'assets'];
 
@@ -75,7 +74,7 @@ async function loadAssetPage(scrapeWindow: ScrapePage, url: string, id: string, 
       const html = await lookInPage(scrapeWindow, () => document.documentElement.outerHTML);
       return { component: findDetail(html ?? '', id), address: scrapeWindow.getUrl() };
     }, clock);
-    const { component = null, address = '' } = await pollPage(look, { timeoutMs: PAGE_TIMEOUT_MS, clock }) ?? {};
+    const { component = null, address = '' } = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock }) ?? {};
     return component && { component, address };
   });
 }

@@ -49,13 +49,20 @@ Object.assign(standIn.hosts.main!, {
     headers: { 'content-type': 'text/javascript' },
     body: `fetch('/amount').then(({ ok }) => { if (ok) files.textContent = "today's"; });`,
   }),
-  '/news': () => page('News', `<b id="files">7 files</b><script>fetch('/amount?since=' + Date.now());</script>`),
+  '/news': () => page('News', `<b id="files">7 files</b><script>
+    fetch('/amount?since=' + Date.now() + '&token=' + Math.random().toString(36));
+  </script>`),
   // Its next request for news stays open, and has words of its own.
   '/polls': () => page('Polls', `<b id="files">7 files</b><script>
     const ask = count => fetch('/bus/' + Math.random().toString(36) + 7 + '?poll=' + count).then(() => ask(count + 1));
     ask(0);
   </script>`),
   '/bus/:id': () => json(null),
+  // What it tells of its visitors has words of its own.
+  '/watched/:page': ({ params }: { params: { page: string } }) => page('Watched', `<b id="files">7 files</b><script>
+    fetch('/visit', { method: 'POST', body: '${params.page}' + Math.random().toString(36).replace(/\\d/g, '') });
+  </script>`),
+  'POST /visit': () => json(null),
   // It asks one address for everything.
   '/graph': () => page('Graph', `<b id="files">yesterday's</b><script>
     const ask = name => fetch('/amount', { method: 'POST', body: JSON.stringify({ name, version: 1 }) });
@@ -70,7 +77,7 @@ Object.assign(standIn.hosts.main!, {
 standIn.hosts.nl = { '/none': () => ({ ...page('Nothing found', '<b id="files">0</b>'), status: 404 }) };
 
 const open = (address: string, options = {}) => {
-  return openPage(window, site, { step: 'online list', address, proof: '#files', ...options });
+  return openPage(window, site, { step: 'online list', address, proof: '#files', ...('find' in options ? {} : { isWhole: () => true }), ...options });
 };
 
 test('a page is open when it shows its proof, however late', async () => {
@@ -180,6 +187,11 @@ test('a page that shows nothing, as the site has refused what it had asked for, 
   assert.equal(await read('/news', true), '7 files');
   standIn.trouble = request => (request.path.startsWith('/bus/') && request.query.get('poll') !== '0' ? { kind: 'hang' } : null);
   assert.equal(await read('/polls', true), '7 files');
+  for (const trouble of [{ kind: 'status', status: 429 }, { kind: 'hang' }] as const) {
+    standIn.trouble = ({ path }) => (path === '/visit' ? trouble : null);
+    await read('/watched/files', false);
+    assert.equal(await read('/watched/sales', true), '7 files');
+  }
 });
 
 test('a request that the site leaves open holds up two pages, and no further one', async () => {
@@ -253,7 +265,7 @@ test('a function in the page has its tools', async () => {
 });
 
 test('a public site can lead its visitors to another subdomain, and have found nothing there', async () => {
-  const search = { step: 'search', address: '/abroad', timeoutMs: 500 };
+  const search = { step: 'search', address: '/abroad', isWhole: () => true, timeoutMs: 500 };
   assert.equal(await openPage(window, { ...site, isPublic: true }, { ...search, proof: '#files' }), true);
   await assert.rejects(openPage(window, { ...site, isPublic: true }, { ...search, proof: '#more', repeatsAlways: true }), { status: 404 });
 });

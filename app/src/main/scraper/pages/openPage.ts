@@ -2,7 +2,7 @@ import { isLeftPage } from '../../../platform/errors.ts';
 import { info } from '../../../platform/logger.ts';
 import { systemClock } from '../../common/clock.ts';
 import { noteAnswers, requireAnswers } from './pageAnswers.ts';
-import { createDrawnLook, pollPage } from './pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, type DrawnOptions, pollPage } from './pageLoading.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from './scrapeWindow.ts';
@@ -11,7 +11,7 @@ import {
 } from './site.ts';
 import { ChallengeError, createConnectionError, SiteError } from './siteError.ts';
 
-export interface PageRequest<Found> extends SiteRequest {
+export interface PageRequest<Found> extends SiteRequest, DrawnOptions<Found> {
   /** A whole address, or a path of the site with its query. */
   address: string;
   /** The window shows the page already, so that it need not be loaded. "maybe": when it has loaded this address just before. */
@@ -19,16 +19,12 @@ export interface PageRequest<Found> extends SiteRequest {
   /** The element that only this page has. */
   proof?: string;
   /**
-   * Takes what the caller wants of the page; null while that can be another one, false while it lacks something. The page can ask the site
-   * for it, or for parts of it: it counts when that has been answered and nothing changes any more.
+   * Takes what the caller wants of the page. Null: this can be another page. False: it is the wanted one, and still lacks something. The page
+   * can ask the site for it, or for parts of it: it counts when that has been answered and nothing changes any more.
    */
   find?: () => Promise<Found | false | null>;
-  /** Whether the page has brought along what was found, so that it counts at once. */
-  isWhole?: (found: Found) => boolean;
   /** Whether the page shows nothing. That is no answer when the site has refused what the page had asked for. */
   isBlank?: (found: Found) => boolean;
-  /** How long what was found has to stay as it is, where a moment is not enough, as in `createDrawnLook`. */
-  getSettledMs?: (found: Found, hasAnswers: boolean) => number | null;
   /** How long the loaded page may take until `proof` is there and `find` finds something. */
   timeoutMs?: number;
   /** The error's message when that time is up. */
@@ -37,15 +33,13 @@ export interface PageRequest<Found> extends SiteRequest {
   pauseMs?: number;
 }
 
-/** Longer than a page can wait for its answers. */
-const PROOF_TIMEOUT_MS = 20_000;
-/** Longer than it can then be looked at for having nothing. */
-const DRAWN_TIMEOUT_MS = 40_000;
+/** How long a page that has its answers may take until what is wanted of it is there. */
+const MISSING_TIMEOUT_MS = 20_000;
 const NAVIGATION_TIMEOUT_MS = 90_000;
 /** What a page tells that is older can have changed on the site. */
 const LONGEST_FRESH_MS = 2 * 60_000;
 const REFUSED_PAUSE_MS = 3000;
-/** How long a page has to stay without what is wanted of it, where the site has refused something. */
+/** How long a page that has its answers must stay without what is wanted of it, until that is missing. */
 const MISSING_SETTLED_MS = 10_000;
 
 /** Loads a page and makes sure that it is the one that was asked for. */
@@ -65,9 +59,9 @@ export async function openPage<Found = true>(
       }
       isOpen = false;
       const view = await provePage(window, site, wanted, request);
-      if (!request.find || request.isWhole?.(view)) return view;
+      if (request.isWhole?.(view)) return view;
       if (request.isBlank?.(view)) await requireAnswers(window, site, step);
-      if (!await noteAnswers(window) || isLast) return view;
+      if (!await noteAnswers(window, isLast) || isLast) return view;
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });
@@ -118,26 +112,20 @@ async function isFresh(window: ScrapePage, wanted: URL): Promise<boolean> {
 async function provePage<Found>(
   window: ScrapePage, site: AgencySite, wanted: URL, request: PageRequest<Found>,
 ): Promise<Found> {
-  const { step, proof, find = async () => true as Found, getSettledMs, failure, clock = systemClock } = request;
-  const isWhole = request.find ? request.isWhole : () => true;
-  const { timeoutMs = isWhole ? PROOF_TIMEOUT_MS : DRAWN_TIMEOUT_MS } = request;
-  const lookAtDrawn = createDrawnLook(window, find, clock, getSettledMs);
+  const { step, proof, find = async () => true as Found, failure, clock = systemClock } = request;
+  const lookAtDrawn = createDrawnLook(window, find, clock, request);
   const startedAt = clock.now();
-  const isFinished = createDrawnLook(window, async () => true, clock, () => MISSING_SETTLED_MS);
-  const take = async (): Promise<Found | false | null> => {
-    const brought = isWhole ? await find() : null;
-    return brought !== null && brought !== false && isWhole?.(brought) ? brought : lookAtDrawn();
-  };
+  const isFinished = createDrawnLook(window, async () => true, clock, { getSettledMs: () => MISSING_SETTLED_MS });
   const look = async (): Promise<Found | false | null> => {
     const view = await lookInPage(window, viewPage, proof, site.botCheck);
     if (!view) return null;
     requireSitePage(site, step, wanted, view);
-    const found = view.isProven ? await take() : null;
+    const found = view.isProven ? await lookAtDrawn() : null;
     if (found === null && view.isBotCheck) throw new ChallengeError(site.name, step);
     // What is missing can be what the site has refused: then it has a problem, and has not changed.
     if (found === null && await isFinished()) {
       await requireAnswers(window, site, step);
-      if (clock.now() - startedAt >= (request.timeoutMs ?? PROOF_TIMEOUT_MS)) throw await explainMissing();
+      if (clock.now() - startedAt >= (request.timeoutMs ?? MISSING_TIMEOUT_MS)) throw await explainMissing();
     }
     return found;
   };
@@ -146,7 +134,7 @@ async function provePage<Found>(
     if (await getPageStatus(window) === 404) return createStatusError(site, step, 404);
     return failure ? new SiteError(failure) : createStructureError(site, step);
   };
-  const found = await pollPage(look, { timeoutMs, clock });
+  const found = await pollPage(look, { timeoutMs: request.timeoutMs ?? DRAWN_TIMEOUT_MS, clock });
   if (found === null) throw await explainMissing();
   return found;
 }

@@ -28,14 +28,16 @@ test('a page has not settled while the computer slept', async () => {
   assert.deepEqual(pauses, []);
 });
 
-for (const [answeredAfterMs, shown] of [[4000, 'sales'], [Infinity, 'zeros']] as const) {
+for (const [answeredAfterMs, shown] of [[4000, 'sales'], [12_000, 'sales'], [Infinity, 'zeros']] as const) {
   test(`a page that waits ${answeredAfterMs} ms for its answers is read with ${shown}`, async () => {
     const clock = createTestClock();
     const answeredAt = clock.now() + answeredAfterMs;
     const isAnswered = () => clock.now() >= answeredAt;
     const page = createTestPage(() => ({}), {});
     page.getAnswers = async () => toAnswers([200, isAnswered() ? 200 : null]);
-    const look = createDrawnLook(page, async () => (isAnswered() ? 'sales' : 'zeros'), clock);
+    // It takes its time to draw them.
+    const find = async () => (clock.now() >= answeredAt + 2000 ? 'sales' : 'zeros');
+    const look = createDrawnLook(page, find, clock, { getSettledMs: view => (view === 'zeros' ? 10_000 : 0) });
     assert.equal(await pollPage(look, { timeoutMs: 30_000, clock }), shown);
   });
 }
@@ -65,6 +67,6 @@ for (const [everyMs, answerMs] of [[3000, 600], [11_000, 9000]] as const) {
     const clock = createTestClock(0);
     const page = createTestPage(() => ({}), {});
     page.getAnswers = async () => toAnswers([200, clock.now() % everyMs < answerMs ? null : 200]);
-    assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, () => 10_000), { timeoutMs: 30_000, clock }), 'no sales');
+    assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, { getSettledMs: () => 10_000 }), { timeoutMs: 30_000, clock }), 'no sales');
   });
 }

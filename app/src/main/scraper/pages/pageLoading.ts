@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { describeAnswers, NO_ANSWERS } from './pageAnswers.ts';
+import { listAnswers } from './pageAnswers.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
 interface PollOptions {
@@ -12,7 +12,9 @@ const RARE_LOOKS_MS = 1000;
 /** Two looks at a page are further apart only if the computer slept between them. */
 const LONGEST_PAUSE_MS = 3000;
 /** A page can also wait for something that has nothing to do with what it shows, and for ever. */
-const LONGEST_ANSWER_MS = 15_000;
+const LONGEST_ANSWER_MS = 25_000;
+/** Longer than a page can take until what it shows counts. */
+export const DRAWN_TIMEOUT_MS = 50_000;
 /** A page draws what it has got some time after the answer. */
 const DRAWN_SETTLED_MS = 1000;
 /** The script that asks for what a page is to show can come late itself. Nothing tells whether there is one. */
@@ -56,37 +58,39 @@ export function createSettledLook<View>(
   };
 }
 
+/** When something counts that a page shows. */
+export interface DrawnOptions<View> {
+  /** Whether the page has brought it along, so that it counts at once. */
+  isWhole?: (view: View) => boolean;
+  /** How long it has to stay as it is, where a moment is not enough; null when it can't be what is waited for. */
+  getSettledMs?: (view: View) => number | null;
+}
+
 /**
  * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
- * there, an empty table, or what was there before. `hasAnswers` is false where a page goes on waiting for too long: it can be for what it is to
- * show, or for news.
+ * there, an empty table, or what was there before. Where it goes on waiting, as for news, that has to stay for long.
  */
 export function createDrawnLook<View>(
   window: ScrapePage, look: () => Promise<View | false | null>, clock: Pick<Clock, 'now'>,
-  getSettledMs: (view: View, hasAnswers: boolean) => number | null = () => 0,
+  { isWhole = () => false, getSettledMs = () => 0 }: DrawnOptions<View> = {},
 ): () => Promise<View | false | null> {
-  let [lookedAt, startedAt, quietSince, hasBegun, hasAnswers] = [-Infinity, 0, 0, false, false];
-  let lastAnswers: string | null = null;
-  const lookAtDrawn = createSettledLook(look, view => {
-    const settledMs = getSettledMs(view, hasAnswers);
-    // Rows can come in pieces, and figures count up.
-    return settledMs === null ? null : Math.max(settledMs, DRAWN_SETTLED_MS);
+  const lookAtAnswers = createSettledLook(() => listAnswers(window), ({ length }) => (
+    length === 0 ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS), clock);
+  let [hasBegun, hasAnswers] = [false, false];
+  const lookAtDrawn = createSettledLook(async () => {
+    const view = await look();
+    // What was there before the first answers has to stay anew.
+    return { view: view && getSettledMs(view) === null ? null : view, hasBegun };
+  }, ({ view }) => {
+    if (view && isWhole(view)) return 0;
+    return Math.max((view && getSettledMs(view)) || 0, hasAnswers ? DRAWN_SETTLED_MS : LONGEST_ANSWER_MS);
   }, clock);
   return async () => {
-    const now = clock.now();
-    // After such a pause, it is another page.
-    if (now - lookedAt > LONGEST_PAUSE_MS) [startedAt, hasBegun, lastAnswers] = [now, false, null];
-    const answers = await describeAnswers(window);
-    if (answers === null || answers !== lastAnswers) quietSince = now;
-    lastAnswers = answers;
-    hasAnswers = now - quietSince >= (answers === NO_ANSWERS ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS);
-    // Only the time without them counts: the page can also be loaded anew, as there was another in its place.
-    if (hasAnswers) startedAt += now - lookedAt;
-    const isLate = now - startedAt >= LONGEST_ANSWER_MS;
-    hasBegun ||= answers !== null || isLate;
-    const view = hasBegun && await lookAtDrawn();
-    lookedAt = clock.now();
-    return (hasAnswers || isLate) && view;
+    const answers = await lookAtAnswers();
+    hasBegun ||= answers !== null;
+    hasAnswers = Boolean(answers);
+    const drawn = await lookAtDrawn();
+    return drawn && drawn.view;
   };
 }
 

@@ -4,6 +4,7 @@ import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
+import { isWaiting } from '../pages/pageAnswers.ts';
 import { inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
@@ -11,10 +12,7 @@ import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { openProfile } from './portfolioCounts.ts';
 
-/**
- * The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. And while the page
- * waits, a zero or the last balance can stand there.
- */
+/** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
 const BALANCES_SETTLED_MS = 15_000;
 /** How long the figures may all be dashes, which stand for those that are still to come, or for none. */
 const DASHES_SETTLED_MS = 5000;
@@ -40,8 +38,7 @@ export async function getAccountSummary(
     address: agency.checkUrl,
     isOpen: 'maybe',
     find: () => lookInPage(scrapeWindow, readDashboard),
-    getSettledMs: ({ publicProfileUrl, balances }, hasAnswers) => (
-      hasAnswers && publicProfileUrl && balances.total ? 0 : BALANCES_SETTLED_MS),
+    getSettledMs: ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? 0 : BALANCES_SETTLED_MS),
     clock,
   });
   // Nothing else needs these figures. Who has none can be sent to the home page, as those are whose session has ended.
@@ -75,17 +72,15 @@ export function buildAccountSummary(
 
 async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promise<Figures> {
   const request = { step: 'statistics', address: '/my-statistics', proof: `${PERIOD} option[value="all"]`, clock };
+  // The figures of the period that the page begins with could come after those of the chosen one, and take their place.
   await openPage(scrapeWindow, site, {
-    ...request,
-    // The figures of the period that the page begins with could come after those of the chosen one, and take their place.
-    find: async () => true,
-    failure: 'Pond5 statistics page did not load: its period selector was not found.',
+    ...request, failure: 'Pond5 statistics page did not load: its period selector was not found.',
   });
   await inPage(scrapeWindow, chooseAllTime, PERIOD);
   return openPage(scrapeWindow, site, {
     ...request,
     isOpen: true,
-    find: () => lookInPage(scrapeWindow, readFigures, PERIOD, chooseAllTime),
+    find: async () => lookInPage(scrapeWindow, readFigures, PERIOD, await isWaiting(scrapeWindow) ? null : chooseAllTime),
     getSettledMs: figures => (/^\D+$/.test(Object.values(figures).join('')) ? DASHES_SETTLED_MS : 0),
     failure: 'Pond5 all-time statistics did not load.',
   });
@@ -114,9 +109,9 @@ function chooseAllTime(_page: PageTools, period: string): void {
 }
 
 /** When the page was loaded once more, it has to be told again. But it can also draw its choices anew with each answer. */
-function readFigures(page: PageTools, period: string, choose: typeof chooseAllTime): Figures | null {
+function readFigures(page: PageTools, period: string, choose: typeof chooseAllTime | null): Figures | null {
   if (document.querySelector<HTMLSelectElement>(period)!.value !== 'all') {
-    choose(page, period);
+    choose?.(page, period);
     return null;
   }
   return page.readNamed('.Grid-cell.u-spacing20px:has(.u-text26px)', card => (

@@ -31,7 +31,6 @@ export function requireSession(window: ScrapePage, clock: Clock): (error: unknow
       address: '/my-recent-sales',
       isOpen: 'maybe',
       proof: MEMBER_PROOF,
-      find: async () => true,
       clock,
     }).finally(() => { opening = undefined; }));
     throw new SiteError('Pond5 has shown its home page in place of what was asked for.');

@@ -22,9 +22,6 @@ const NOT_SHOWN = 'Pond5 uploads page did not show the list that was asked for.'
 const TABLES = ['details_table', 'tech_table', 'sales_table'] as const;
 const PAGE_SIZE = 800;
 
-/** A list without rows can still be on its way. But what the page waits for can also be something else, and never come. */
-const LATE_ROWS_MS = 10_000;
-
 /** The fields of the filter's form, by their ids. */
 type UploadsFilter = Record<'media_type' | 'max_per_page' | 'status', string>;
 
@@ -84,7 +81,6 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
       return { filter: shown.filter, rows, next };
     },
     isBlank: ({ rows }) => rows.length === 0,
-    getSettledMs: ({ rows }, hasAnswers) => (rows.length > 0 || hasAnswers ? 0 : LATE_ROWS_MS),
     failure: NOT_SHOWN,
     pauseMs: getPauseMs(clock.random),
     clock,

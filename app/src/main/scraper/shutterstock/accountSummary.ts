@@ -12,8 +12,6 @@ import { DASHBOARD_PATH, findInState, type PageState, site } from './page.ts';
 const UNPAID_EARNINGS = '[data-testid="unpaidEarnings"]';
 const PROFILE_LINKS = '[data-testid="images_portfolio"] a[href*="/g/"]';
 
-const LATE_BALANCE_MS = 10_000;
-
 type DashboardTexts = NonNullable<ReturnType<typeof readTexts>>;
 
 export async function getAccountSummary(
@@ -31,8 +29,6 @@ export async function getAccountSummary(
     ...request,
     isOpen: true,
     find: () => lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS),
-    // Until the site has told the amount, there can be none, or another.
-    getSettledMs: (_texts, hasAnswers) => (hasAnswers ? 0 : LATE_BALANCE_MS),
     failure: 'Shutterstock contributor ID could not be extracted.',
   });
   const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());

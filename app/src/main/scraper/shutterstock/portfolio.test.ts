@@ -104,7 +104,7 @@ test('the portfolio is counted on the dashboard, which is loaded only when it is
   const message = 'Shutterstock portfolio data could not be extracted from the dashboard.';
   await assert.rejects(getPortfolio(createTestPage(() => ({})), agency, clock), { message });
   // It is given 20 seconds twice, with a pause between.
-  assert.equal(clock.now(), Date.parse('2026-03-05T10:00:43Z'));
+  assert.equal(clock.now(), Date.parse('2026-03-05T10:00:43.856Z'));
 });
 
 const texts = { contributorId: '987', profileLinks: [], unpaidEarnings: null };
