@@ -15,6 +15,9 @@ import { guardScripts } from './guardedScripts.ts';
  */
 export const LEADING_ON_MS = 5000;
 
+/** In a narrower window, sites can hide their wide tables, and show less in their place. */
+const WIDE = { width: 1440 };
+
 /** Whether the address is one that only a signed-in session reaches. */
 export function isAuthenticatedPage(agency: AgencyConfig, address: string): boolean {
   if (!URL.canParse(address)) return false;
@@ -62,7 +65,7 @@ export function toStandardUserAgent(userAgent: string): string {
 }
 
 export async function createSessionCheckWindow(agency: AgencyConfig, scriptTimeoutMs?: number): Promise<ScrapeWindow> {
-  const window = await createAgencyWindow(agency, { background: true });
+  const window = await createAgencyWindow(agency, { background: true, bounds: WIDE });
   return limitScripts(explainLoads(window, agency.name), agency.name, scriptTimeoutMs);
 }
 

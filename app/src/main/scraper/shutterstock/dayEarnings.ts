@@ -64,7 +64,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   let trusted: TableReader | null = createTableReader(scrapeWindow, clock);
   /** How many answers the page had awaited before the last step. */
   let askedBefore = 0;
-  const noteAnswers = async (): Promise<void> => { askedBefore = (await scrapeWindow.getAnswers()).length; };
+  const countAsked = async (): Promise<void> => { askedBefore = (await scrapeWindow.getAnswers()).length; };
 
   /** The day's sales of items, and the reason why there can be more, or null. Fails when the site shows none. */
   return function scrapeDailyEarnings(day: Day) {
@@ -80,7 +80,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
         await reopenMonth();
         readTable = createTableReader(scrapeWindow, clock);
       }
-      await noteAnswers();
+      await countAsked();
       if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
         throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
       }
@@ -126,7 +126,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
     const hasAnswer = await isAnswered();
     const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || hasAnswer);
-    await noteAnswers();
+    await countAsked();
     return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast && hasAnswer, mayBeGone });
   }
 

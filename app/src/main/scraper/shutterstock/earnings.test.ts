@@ -255,6 +255,13 @@ test('months without sales need neither a request nor a second look', async () =
   assert.deepEqual(doubtful, ['2026-02', '2026-03'], 'but the months can also be late');
 });
 
+test('a month for which the page is loaded anew is waited for, too', async () => {
+  const clock = createTestClock();
+  const getAnswerMs = (what: string): number => (what === '2026-03' ? 5000 : 0);
+  const { sales } = await read({ clock, loadsMonths: true, getAnswerMs, days: { '2026-02-18': SOLD, '2026-03-02': SOLD } }, {}, SYNC_STATE, clock);
+  assert.equal(sales.length, 4);
+});
+
 test('what is lacking needs its month or the adjustments, and nothing else', async () => {
   const days = { '2025-06-02': SOLD, '2025-06-03': { items: { Subscriptions: [['9', 1, 0.1]] } } } as const;
   const day = await read({ days }, { only: { kind: 'sales', what: '2025-06-03' } });

@@ -20,6 +20,11 @@ import {
 import { createSyntheticAssets, createSyntheticTransactions, parseInteger, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
 
+/**
+ * The site shows money by day and product. `earningsPage.ts` chooses a month and reads its table of days, `dayEarnings.ts` opens those days that
+ * are not stored so, and `dayTables.ts` judges what they show. `tables.ts` goes through the pages of a table, `earningsRecords.ts` makes sales of rows.
+ */
+
 /** How long a visitor looks at a day and at a month. A first import has too many of them for that. */
 const PAUSE_MS = 700;
 const FIRST_IMPORT_PAUSE_MS = 200;
@@ -71,7 +76,7 @@ const getEarningsInternal = createEarningsReader(async (
     const month = firstDay.slice(0, 'YYYY-MM'.length);
     const report = (share: number): void => onProgress?.(index + share, months.length, month);
     const read = only ? getDays(only.what) : getMonth(firstDay);
-    const part = { read, lists: MONTHLY_LISTS, isNewest: !only && month === newestMonth, isDoubtful: () => month > newestMonth };
+    const part = { read, lists: MONTHLY_LISTS, isNewest: !only && month === newestMonth, mayHaveNone: () => month > newestMonth };
     await reading.ask(part, () => readMonth(month, read, report));
     await clock.sleep(isFirstImport ? FIRST_IMPORT_PAUSE_MS : PAUSE_MS);
   }

@@ -12,7 +12,7 @@ import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
 import { findInState, type PageState, site } from './page.ts';
-import { findRows, getAnswer, LONGEST_ANSWER_MS } from './tables.ts';
+import { createAwaitedLook, findRows, getAnswer } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -49,8 +49,6 @@ export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyC
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
     proof: PAGE_PROOF,
-    // Its filters need a moment until they listen.
-    find: async () => true,
     timeoutMs: PAGE_TIMEOUT_MS,
     failure: 'Shutterstock earnings page did not finish loading.',
     attempts: 4,
@@ -100,39 +98,35 @@ export async function selectMonth(
   if (isRepetition && await inPage(scrapeWindow, hasValue, ELEMENTS.month, String(number))) {
     await selectFilterValue(scrapeWindow, 'month', number! % 12 + 1, clock);
   }
-  const askedBefore = Math.max(
-    await selectFilterValue(scrapeWindow, 'year', year!, clock), await selectFilterValue(scrapeWindow, 'month', number!, clock));
-  const waitsUntil = clock.now() + LONGEST_ANSWER_MS;
-  let refusedAt = Infinity;
+  const askedBeforeYear = await selectFilterValue(scrapeWindow, 'year', year!, clock);
+  const askedBefore = await selectFilterValue(scrapeWindow, 'month', number!, clock) ?? askedBeforeYear ?? 0;
+  const isStillAwaited = createAwaitedLook(scrapeWindow, clock);
   /** Until the site has answered, the page can go on showing the month before, or this one as it was at the last visit. */
-  const readMonth = async (): Promise<PeriodView | null> => {
+  const readMonth = async () => {
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
     if (!view) return null;
     const isAwaited = await isWaiting(scrapeWindow, askedBefore);
-    const isRefused = !isAwaited && await getAnswer(scrapeWindow, askedBefore) === 'error';
-    refusedAt = isRefused ? Math.min(refusedAt, clock.now()) : Infinity;
-    // Later, the page asks for other things, too: their answers tell nothing of the month.
-    if (clock.now() - refusedAt >= REFUSED_SETTLED_MS) throw await createRefusal(scrapeWindow, month);
+    const answer = await getAnswer(scrapeWindow, askedBefore);
+    // In the place of days, there can be the sentence of an error.
     const isShown = view.rows.some(isOfDay);
-    const canCome = clock.now() < waitsUntil || !(isShown || isRepetition);
-    const isComing = canCome && (isShown ? await isWaiting(scrapeWindow) : isAwaited);
-    return { ...view, isLoading: isComing || (view.isLoading && !isShown) };
+    const isComing = isShown || isRepetition ? await isStillAwaited() : isAwaited;
+    return { ...view, isAwaited, isShown, answer, isLoading: isComing || (view.isLoading && !isShown) };
   };
-  const look = createSettledLook(readMonth, view => getSettledMs(view, month), clock);
+  const look = createSettledLook(readMonth, view => (
+    view.answer === 'error' && !view.isAwaited ? REFUSED_SETTLED_MS : getSettledMs(view, month)), clock);
   const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  // In the place of days, there can be the sentence of an error.
-  if (view.rows.some(isOfDay)) {
+  const { rows, hasDays, isAwaited, isShown, answer } = view;
+  if (answer === 'error' || (answer === 'mixed' && !isShown && !isRepetition)) throw await createRefusal(scrapeWindow, month);
+  if (isShown) {
     await noteAnswers(scrapeWindow);
-    return { cells: view.rows, isDoubtful: false };
+    return { cells: rows, isDoubtful: false };
   }
-  const answer = await getAnswer(scrapeWindow, askedBefore);
-  if (answer === 'error' || (answer === 'mixed' && !isRepetition)) throw await createRefusal(scrapeWindow, month);
-  if (view.hasDays) {
+  if (hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
   }
-  return { cells: [], isDoubtful: answer === 'mixed' || await isWaiting(scrapeWindow, askedBefore) };
+  return { cells: [], isDoubtful: answer === 'mixed' || isAwaited };
 }
 
 async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<SiteError> {
@@ -140,16 +134,22 @@ async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<S
   return new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
 }
 
-/** Gives how many answers the page had awaited before it asked for what is chosen now; 0 when that was chosen already. */
-async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<number> {
+/**
+ * Gives how many answers the page had awaited before it asked for what is chosen now: none when the site has loaded the page anew for it, as after
+ * a refused answer. Null when it was chosen already.
+ */
+async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<number | null> {
   const name = ELEMENTS[filter];
-  if (await inPage(scrapeWindow, hasValue, name, String(value))) return 0;
+  if (await inPage(scrapeWindow, hasValue, name, String(value))) return null;
   await inPage(scrapeWindow, closeMenus);
   await clock.sleep(50);
   await showMenu(scrapeWindow, name, clock);
-  const { length } = await scrapeWindow.getAnswers();
+  const before = await scrapeWindow.getAnswers();
   const choose = () => lookInPage(scrapeWindow, chooseEntry, findMenus, name, value);
-  if (await pollPage(choose, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock })) return length;
+  if (await pollPage(choose, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock })) {
+    const answers = await scrapeWindow.getAnswers();
+    return before.every(({ asked }, index) => answers[index]?.asked === asked) ? before.length : 0;
+  }
   throw new Error(`Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`);
 }
 
@@ -211,7 +211,7 @@ function closeMenus(): void {
 }
 
 function openMenu(_page: PageTools, filter: string): void {
-  const triggers = ['[data-testid="select-input"] [role="button"]', '[role="button"]', '[role="combobox"]'];
+  const triggers = ['[data-testid="select-input"] [role="button"]', '[role="button"]', '[role="combobox"]', 'button'];
   const trigger = triggers.map(each => document.querySelector(`${filter} ${each}`)).find(Boolean);
   trigger?.dispatchEvent(new MouseEvent('mousedown', { button: 0, bubbles: true, cancelable: true }));
 }

@@ -49,7 +49,7 @@ export type TableReader = ReturnType<typeof createTableReader>;
 const PAGE_SETTLED_MS = 600;
 const PAGE_TIMEOUT_MS = 20_000;
 /** What stays open for longer when something is chosen, or looked at once more, is another request. */
-export const LONGEST_ANSWER_MS = 15_000;
+const LONGEST_ANSWER_MS = 15_000;
 const OLD_ROWS_SETTLED_MS = 3000;
 /** A page can have its number, and signs of loading in place of its rows, long before these come. */
 const NO_ROWS_SETTLED_MS = 10_000;
@@ -62,43 +62,41 @@ const RECENT_PAGES = 2;
  */
 export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
   let recentPages: string[] = [];
-  let turns = 0;
 
   return async function readTable(
     place: TablePlace, { label, isWhole = () => false, lastPageSettledMs, noRowsSettledMs = NO_ROWS_SETTLED_MS, acceptsOldRows }: TableRequest,
   ): Promise<TableView> {
     const rows: TableRow[] = [];
     for (let number = 1; ; number += 1) {
-      turns += 1;
-      const turn = String(turns);
+      const turn = String(clock.now());
       const { length: askedBefore } = await scrapeWindow.getAnswers();
       const isAwaited = createAwaitedLook(scrapeWindow, clock);
       /** What is shown for another tab: it can be that one's own, which is read later. */
       let firstRows: string | null = null;
-      const isOld = ({ rows }: TableView): boolean => rows.length > 0 && [...recentPages, firstRows].includes(JSON.stringify(rows));
-      const look = async (): Promise<TableView | null> => {
+      const look = async () => {
         const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
+        const shown = JSON.stringify(view?.rows);
         // Later, it can be the wanted page itself that makes way for the first one again.
-        firstRows ??= view?.isWanted ? '' : JSON.stringify(view?.rows);
+        firstRows ??= view?.isWanted ? '' : shown;
         if (!view?.isWanted) return null;
-        return view.rows.length > 0 && !endsTable(view) && await isAwaited() ? null : view;
+        const isOld = view.rows.length > 0 && [...recentPages, firstRows].includes(shown);
+        const endsTable = isWhole({ ...view, rows: [...rows, ...view.rows] });
+        return view.rows.length > 0 && !endsTable && await isAwaited() ? null : { ...view, shown, isOld, endsTable };
       };
-      const endsTable = (view: TableView): boolean => isWhole({ ...view, rows: [...rows, ...view.rows] });
-      const getMs = (view: TableView): number => {
-        if (isOld(view) && endsTable(view)) return OLD_ROWS_SETTLED_MS;
-        if (isOld(view) || view.rows.length === 0) return noRowsSettledMs;
-        return endsTable(view) ? 0 : view.hasNextPage ? PAGE_SETTLED_MS : lastPageSettledMs;
-      };
-      const view = await pollPage(createSettledLook(look, getMs, clock), { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
+      const settledLook = createSettledLook(look, ({ rows: { length }, isOld, endsTable, hasNextPage }) => {
+        if (isOld || length === 0) return isOld && endsTable ? OLD_ROWS_SETTLED_MS : noRowsSettledMs;
+        return endsTable ? 0 : hasNextPage ? PAGE_SETTLED_MS : lastPageSettledMs;
+      }, clock);
+      const view = await pollPage(settledLook, { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
-      if (isOld(view) && !(acceptsOldRows && endsTable(view))) throw new Error(`${label}: the table still has the rows that were there before`);
+      const { shown, isOld, endsTable } = view;
+      if (isOld && !(acceptsOldRows && endsTable)) throw new Error(`${label}: the table still has the rows that were there before`);
       if (number > 1 && view.rows.length === 0 && await getAnswer(scrapeWindow, askedBefore) === 'error') {
         throw new Error(`${label}: the site has refused page ${number} of the table`);
       }
-      const shown = JSON.stringify(view.rows);
       recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
       // Behind the last page, the button for the next one can still be there.
-      const isLast = endsTable(view) || !view.hasNextPage;
+      const isLast = endsTable || !view.hasNextPage;
       rows.push(...view.rows);
       if (isLast) return { ...view, rows };
     }

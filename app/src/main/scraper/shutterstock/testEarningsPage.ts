@@ -42,6 +42,8 @@ interface EarningsSite {
   otherAnswer?: 'good' | 'error';
   /** The page has everything already. */
   asksNothing?: boolean;
+  /** Each month is another page. */
+  loadsMonths?: boolean;
   /** It always waits for something else: since it was loaded, or since the last click. */
   polling?: 'long' | 'anew';
 }
@@ -52,7 +54,7 @@ interface EarningsSite {
  */
 export function createEarningsPage({
   days, kept = {}, adjustments = [], refuses = () => false, getAnswerMs = () => 0, clock = { now: () => 0 }, getShownDay = day => day,
-  staysOpen = false, error, otherAnswer, loadsOnce, asksNothing = false, polling,
+  staysOpen = false, error, otherAnswer, loadsOnce, asksNothing = false, loadsMonths = false, polling,
 }: EarningsSite): TestPage & { asked: string[] } {
   const asked: string[] = [];
   const filters = { year: '', month: '' };
@@ -126,6 +128,7 @@ export function createEarningsPage({
       const [, filter, value] = /DesktopFilter-(year|month)\\"\]", (\d+)/.exec(script)!;
       filters[filter as keyof typeof filters] = value!;
       const month = `${filters.year}-${value!.padStart(2, '0')}`;
+      if (loadsMonths) [shownMonth, answers] = [null, []];
       if (filter === 'month') ask(month, () => { shownMonth = month; });
       return true;
     },
