@@ -15,8 +15,8 @@ import type { SalesAnswer } from './sales/answers.ts';
  * The modules that read the agencies. A reader returns plain records, and saves only the files in review itself. It throws when
  * it cannot read something; its message begins with the agency's name and the step.
  *
- * Each agency has a folder with the same files: `index.ts` is what the runs call, `page.ts` tells about the site, and
- * every kind of data has its own. Beside these folders stands what they share:
+ * Each agency has a folder: `index.ts` is what the runs call, `page.ts` tells about the site (of Getty Images, which has three,
+ * `sites.ts`), and every kind of data has a file. Beside these folders stands what they share:
  * - `pages/` to get a page, in the window (`openPage.ts`) or from inside it (`requestKit.ts`), and to look into it
  *   (`pageScript.ts`)
  * - `items/` to go through lists of items: online (`itemScan.ts`) and in review (`statusSync.ts`); and to read what only an

@@ -26,7 +26,7 @@ export const getEarnings = createEarningsReader(async (
 ) => {
   // The site's own day begins later.
   const today = formatUtcDate(new Date(clock.now()));
-  const { ranges, isOld, wholeDay } = planReading(syncState, only, today);
+  const { ranges, isReadOnce, wholeDay } = planReading(syncState, only, today);
   let availableEarnings: BalanceValue | null = null;
   const kind = syncState.initialImportComplete ? 'Incremental' : 'Initial';
   info(`[adobe] ${kind} earnings import: ${ranges.at(-1)?.days.startDate ?? today} → ${today}, ${ranges.length} window(s)`);
@@ -35,7 +35,7 @@ export const getEarnings = createEarningsReader(async (
     onProgress?.(index, ranges.length, days.endDate.slice(0, 'YYYY'.length));
     if (lists.includes('payments')) await readPayments(days);
     const hasSold = lists.includes('sales') && await readSales(range, index);
-    if (!hasSold || !isOld) continue;
+    if (!hasSold || !isReadOnce) continue;
     // On the day on which a year's sales were lacking, its payments can have been, too.
     if (!lists.includes('payments')) await readPayments(days);
     // There can be further sales before.
@@ -47,13 +47,13 @@ export const getEarnings = createEarningsReader(async (
   /** Tells whether items were sold in these days. */
   async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
     let hasSold = false;
-    const isDoubtful = createDoubt(days);
+    const mayHaveNone = createDoubt(days);
     // Days around a month are asked for with it, and are not lacking themselves. What need not be there is looked for as a whole.
-    const names = what && !isOld ? [what] : isDoubtful(days) ? listPeriods(days) : undefined;
+    const names = what && !isReadOnce ? [what] : mayHaveNone(days) ? listPeriods(days) : undefined;
     // A single day that the site never shows must not cost all others of its year.
     const ask = only && (wholeDay || !isLongLacking(only)) ? reading.ask : reading.askDays;
-    await ask({ read: days, lists: ['sales'], edges: 'both', ...(names && { names }), isNewest, isDoubtful }, async (asked, hasNewest) => {
-      const range = await loadCompleteEarningsRange(scrapeWindow, asked, isOld, clock);
+    await ask({ read: days, lists: ['sales'], edges: 'both', ...(names && { names }), isNewest, mayHaveNone }, async (asked, hasNewest) => {
+      const range = await loadCompleteEarningsRange(scrapeWindow, asked, isReadOnce, clock);
       const { firstDay, transactions, unlisted } = range;
       const verdict = judgeRange(range, {
         isNewest: hasNewest, isSingleDay: wholeDay !== null,
@@ -120,7 +120,7 @@ export const getEarnings = createEarningsReader(async (
   async function readPayments(
     days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1)), isYearRefused = false,
   ): Promise<void> {
-    await reading.ask({ read: days, lists: ['payments'], isDoubtful: createDoubt(days) }, async () => {
+    await reading.ask({ read: days, lists: ['payments'], mayHaveNone: createDoubt(days) }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock).catch((error: unknown) => {
         if (shownDays.startDate >= days.startDate || !isRefusal(error) || isTimeout(error)) throw error;
         // The site need not answer for the time before the first file. These days are enough: the next update asks for a year again.

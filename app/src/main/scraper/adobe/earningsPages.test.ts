@@ -4,12 +4,12 @@ import { test } from 'node:test';
 import { buildSales, judgeRange } from './earningsPages.ts';
 import { createSale } from './testSite.ts';
 
-const SHOWN = { transactions: [createSale(1, '2026-03-04')], unlisted: 0, isDoubtful: false, isBlank: false, problem: null };
+const SHOWN = { transactions: [createSale(1, '2026-03-04')], unlisted: 0, lacksMany: false, isBlank: false, problem: null };
 const ASKED = { isNewest: false, isSingleDay: false, isLongLacking: false, areStored: () => false };
 const empty = { transactions: [] };
 const blank = { ...empty, isBlank: true };
-const few = { unlisted: 2, isDoubtful: true };
-const many = { unlisted: 9, isDoubtful: true, problem: 'expected 10' };
+const few = { unlisted: 2, lacksMany: true };
+const many = { unlisted: 9, lacksMany: true, problem: 'expected 10' };
 const [newest, stored, longLacking] = [{ isNewest: true }, { areStored: () => true }, { isLongLacking: true }];
 
 for (const [verdict, what, shown, asked] of [

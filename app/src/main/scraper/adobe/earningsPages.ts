@@ -30,7 +30,7 @@ interface ShownRange extends Pick<EarningsRange, 'transactions' | 'isBlank'> {
   /** How many sales the site counts beyond those that it lists. */
   unlisted: number;
   /** These are more than a large account always has. */
-  isDoubtful: boolean;
+  lacksMany: boolean;
   /** Why the range does not fit together. */
   problem: string | null;
 }
@@ -42,35 +42,31 @@ interface ShownRange extends Pick<EarningsRange, 'transactions' | 'isBlank'> {
  * pages: then a second reading shows the same, or only new ones beside them.
  */
 export async function loadCompleteEarningsRange(
-  scrapeWindow: ScrapePage, range: DateRange, isOld: boolean, clock: Clock,
+  scrapeWindow: ScrapePage, range: DateRange, isReadOnce: boolean, clock: Clock,
 ): Promise<EarningsRange & ShownRange> {
   const readings: EarningsRange[] = [];
-  let lastOrder = '';
-  for (let attempt = 1; ; attempt += 1) {
+  for (;;) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
     const { expected, order, transactions: { length: listed } } = found;
+    const isRepeated = order === readings.at(-1)?.order;
     readings.push(found);
     // As long as sales only change places or come in, as many are missing each time.
     const alike = readings.filter(reading => reading.expected - reading.transactions.length === expected - listed);
-    // A single reading can't tell whether these are ever listed.
+    // This reading has shown all that are listed, or those alike have together. Alone, it can't tell whether missing ones are ever listed.
     const whole = [[found], alike].filter(({ length }) => listed === expected || length > 1)
       .map(listDifferent).find(({ length }) => length === listed);
-    const isSettled = whole !== undefined || order === lastOrder;
+    const isSettled = whole !== undefined || isRepeated;
     const transactions = whole ?? combineReadings(alike);
-    const { length: retrieved } = transactions;
-    const unlisted = Math.max(0, expected - retrieved);
+    const unlisted = Math.max(0, expected - transactions.length);
     const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
-      + `but retrieved ${retrieved}.`;
-    if (isSettled || attempt === MOST_ATTEMPTS) {
-      const isDoubtful = unlisted > expected * MOST_UNLISTED_SHARE;
+      + `but retrieved ${transactions.length}.`;
+    if (isSettled || readings.length === MOST_ATTEMPTS) {
+      const lacksMany = unlisted > expected * MOST_UNLISTED_SHARE;
       // What is read again for a week can lack more, but not half of its sales.
-      const isWhole = isOld
-        ? isSettled && (unlisted <= MOST_UNLISTED || !isDoubtful)
-        : unlisted <= MOST_UNLISTED || unlisted < retrieved;
-      return { ...found, transactions, unlisted, isDoubtful, problem: isWhole ? null : problem };
+      const isWhole = unlisted <= MOST_UNLISTED || (isReadOnce ? !lacksMany : unlisted < transactions.length);
+      return { ...found, transactions, unlisted, lacksMany, problem: isWhole && (isSettled || !isReadOnce) ? null : problem };
     }
     warn(`[adobe] ${problem}`);
-    lastOrder = order;
   }
 }
 
@@ -173,14 +169,14 @@ interface AskedRange {
  * - `failure`: not one of the newest, though there are some.
  */
 export function judgeRange(
-  { transactions, unlisted, isDoubtful, isBlank, problem }: ShownRange,
+  { transactions, unlisted, lacksMany, isBlank, problem }: ShownRange,
   { isNewest, isSingleDay, isLongLacking, areStored }: AskedRange,
 ): 'whole' | 'doubtful' | 'lacking' | 'failure' {
   const isEmpty = transactions.length === 0;
   // Of a single day, stored sales are known to be missing.
   const isLost = isEmpty && !isSingleDay && (isBlank || unlisted > 0) && areStored();
   // When the site lists the others at last, their days can have passed.
-  if (!problem && !isLost) return isDoubtful && !isSingleDay ? 'doubtful' : 'whole';
+  if (!problem && !isLost) return lacksMany && !isSingleDay ? 'doubtful' : 'whole';
   // A changed page must not pass for one without new sales. But single ones can be counted and no longer be listed.
   if (isNewest && isEmpty && (isBlank || problem)) return 'failure';
   // The site may always count more than it lists. When the user has been told, only looking back goes on, which has an end. But

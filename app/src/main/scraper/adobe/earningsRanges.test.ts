@@ -44,17 +44,17 @@ for (const [reason, state, startDate] of [
 
 const UPDATE = { initialImportComplete: true, latestSaleDate: '2026-03-01' };
 for (const [what, state, only, expected, ...ranges] of [
-  ['an update', UPDATE, undefined, { isOld: false }, '2026-02-22 2026-03-05 payments,sales newest'],
+  ['an update', UPDATE, undefined, { isReadOnce: false }, '2026-02-22 2026-03-05 payments,sales newest'],
   [
-    'a first import', { earliestAssetCreationDate: '2026-02-10' }, undefined, { isOld: true },
+    'a first import', { earliestAssetCreationDate: '2026-02-10' }, undefined, { isReadOnce: true },
     '2026-01-11 2026-03-05 payments,sales newest', '2025-01-11 2026-01-10 payments,sales',
   ],
-  ['a year that was lacking', UPDATE, { kind: 'sales', what: '2024' }, { isOld: true }, '2024-01-01 2024-12-31 sales'],
-  ['a month that was lacking', UPDATE, { kind: 'sales', what: '2026-02' }, { isOld: false }, '2026-01-31 2026-03-01 sales'],
-  ['payments of this month', UPDATE, { kind: 'payments', what: '2026-03' }, { isOld: false }, '2026-02-28 2026-03-05 payments'],
+  ['a year that was lacking', UPDATE, { kind: 'sales', what: '2024' }, { isReadOnce: true }, '2024-01-01 2024-12-31 sales'],
+  ['a month that was lacking', UPDATE, { kind: 'sales', what: '2026-02' }, { isReadOnce: false }, '2026-01-31 2026-03-01 sales'],
+  ['payments of this month', UPDATE, { kind: 'payments', what: '2026-03' }, { isReadOnce: false }, '2026-02-28 2026-03-05 payments'],
   [
     'a day that was lacking', UPDATE, { kind: 'sales', what: '2026-03-02' },
-    { isOld: false, wholeDay: { startDate: '2026-03-02', endDate: '2026-03-02' } }, '2026-03-01 2026-03-03 sales',
+    { isReadOnce: false, wholeDay: { startDate: '2026-03-02', endDate: '2026-03-02' } }, '2026-03-01 2026-03-03 sales',
   ],
 ] as const) {
   test(`the days to ask for: ${what}`, () => {

@@ -21,7 +21,7 @@ interface Plan {
   /** Newest first. */
   ranges: PlannedRange[];
   /** Days are read again for a week. Older ones are read only once: by a first import, or as those of a year that was lacking. */
-  isOld: boolean;
+  isReadOnce: boolean;
   /** A single day is whole, as it is asked for together with those around it. */
   wholeDay: DateRange | null;
 }
@@ -30,7 +30,7 @@ interface Plan {
 export function planReading(syncState: Partial<EarningsSyncState>, only: Lacking | undefined, today: string): Plan {
   if (!only) {
     const ranges = planRanges(syncState, today).map((days, index) => ({ ...createRange(days), isNewest: index === 0 }));
-    return { ranges, isOld: !syncState.initialImportComplete, wholeDay: null };
+    return { ranges, isReadOnce: !syncState.initialImportComplete, wholeDay: null };
   }
   const { kind, what } = only;
   const days = getDays(what);
@@ -39,7 +39,7 @@ export function planReading(syncState: Partial<EarningsSyncState>, only: Lacking
   // more than a year at once.
   return {
     ranges: [{ days: widen(days, isYear ? 0 : 1, today), lists: [kind], isNewest: false, what }],
-    isOld: isYear, wholeDay: what.length === 'YYYY-MM-DD'.length ? days : null,
+    isReadOnce: isYear, wholeDay: what.length === 'YYYY-MM-DD'.length ? days : null,
   };
 }
 

@@ -4,7 +4,7 @@ import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { openFilledPage, site } from './page.ts';
+import { readPage, site } from './page.ts';
 
 const NO_BALANCE = 'Depositphotos account summary: balance not found';
 
@@ -17,10 +17,10 @@ export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
   const withdrawal = { step: 'balance', address: '/request-earnings.html', failure: NO_BALANCE, clock };
-  const balance = await openFilledPage(scrapeWindow, withdrawal, readBalance, Boolean);
+  const balance = await readPage(scrapeWindow, withdrawal, readBalance, Boolean);
   // The readers of counts take theirs from this page, too, when it is the last one.
   const summary = { step: 'account summary', address: '/files.html', proof: 'a[href^="/portfolio-"]', clock };
-  const profile = await openFilledPage(scrapeWindow, summary, readProfile, ({ links }) => links.some(isProfile));
+  const profile = await readPage(scrapeWindow, summary, readProfile, ({ links }) => links.some(isProfile));
   return buildAccountSummary(profile, balance, new Date(clock.now()).toISOString());
 }
 

@@ -6,7 +6,7 @@ import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { readSiteDay } from '../pages/siteDates.ts';
 import { readWholeList } from '../pages/wholeList.ts';
 import { createListReader, findProblem, type ListedSale } from '../sales/salesPages.ts';
-import { openFilledPage, site } from './page.ts';
+import { readPage, site } from './page.ts';
 
 const COLUMN_COUNT = 9;
 /** A row with a single cell can fill the room of those that aren't drawn. */
@@ -19,7 +19,7 @@ export const getEarnings = createListReader(site, async (scrapeWindow: ScrapePag
   const address = page > 1 ? `/sales/page${page}.html` : '/sales.html';
   const rows = await readWholeList(scrapeWindow, ROWS, isOpen => {
     const request = { step: 'sales list', address, isOpen, proof: 'table', pauseMs: getPauseMs(clock.random), clock };
-    return openFilledPage(scrapeWindow, request, readRows, cells => buildTransactions(cells).length > 0, ROWS);
+    return readPage(scrapeWindow, request, readRows, cells => buildTransactions(cells).length > 0, ROWS);
   });
   return { sales: buildTransactions(rows, clock.now()), pages: null };
 });

@@ -34,8 +34,8 @@ export interface SiteItem {
   thumb?: string;
 }
 
-/** Opens a page and waits until nothing comes any more. `read` runs in the page. */
-export function openFilledPage<View, Args extends unknown[]>(
+/** Opens a page and gives what `read` takes of it, in the page. Where that is not `isFilled`, the site must have refused nothing. */
+export function readPage<View, Args extends unknown[]>(
   window: ScrapePage, request: PageRequest<View>, read: PageFunction<Args, View | null>, isFilled: (view: View) => boolean, ...args: Args
 ): Promise<View> {
   return openPage(window, site, {
@@ -49,7 +49,7 @@ export function openFilledPage<View, Args extends unknown[]>(
 /** The tabs above the list of files that are online. */
 export function openTypeTabs(window: ScrapePage, step: string, clock: Clock): Promise<TypeTabs> {
   const request = { step, address: '/files.html', proof: 'a[href^="?type="]', clock };
-  return openFilledPage(window, request, readTypeTabs, tabs => Object.values(tabs).some(readTabCount));
+  return readPage(window, request, readTypeTabs, tabs => Object.values(tabs).some(readTabCount));
 }
 
 /** Runs in the page. */

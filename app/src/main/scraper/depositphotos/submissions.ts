@@ -14,7 +14,7 @@ import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { nullIfMissing } from '../pages/siteError.ts';
 import { readWholeList } from '../pages/wholeList.ts';
-import { openFilledPage, readItem, site, type SiteItem } from './page.ts';
+import { readItem, readPage, site, type SiteItem } from './page.ts';
 import { buildItemRecord } from './portfolio.ts';
 import {
   type ListCounts, type StatusList, OPEN_STATUSES, STATUS_LISTS, hasMenuCounts, normalizeItem, parseMenuCounts,
@@ -74,7 +74,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
     let page!: ListPage;
     const open = async (isOpen: boolean | 'maybe'): Promise<string[]> => {
       const request = { step: `${key} list`, address, isOpen, pauseMs: getPauseMs(clock.random), clock };
-      page = await openFilledPage(scrapeWindow, request, readListPage, isFilled, ITEMS);
+      page = await readPage(scrapeWindow, request, readListPage, isFilled, ITEMS);
       // The site can count items over an empty list. But it can also show its news in place of a page.
       return isOpen !== 'maybe' || isFilled(page) || hasItems(page) ? page.ids : open(false);
     };
@@ -85,7 +85,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
   return {
     readCounts: async () => {
       const request = { step: 'status counts', address: '/files.html', proof: 'a[href="/files/pending.html"]', clock };
-      return parseMenuCounts(await openFilledPage(scrapeWindow, request, readLinks, hasMenuCounts));
+      return parseMenuCounts(await readPage(scrapeWindow, request, readLinks, hasMenuCounts));
     },
     readListIds,
     readItem: async id => {

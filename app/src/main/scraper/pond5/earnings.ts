@@ -76,7 +76,7 @@ export const getEarnings = createEarningsReader(async (
     const read = { startDate: getDays(months.at(-1)!).startDate, endDate: getDays(months[0]!).endDate };
     // An account that has never sold anything is asked for all its months again anyway.
     if (downloads === 0) return reading.handOver({ read, sales: [], lacking: [] });
-    await reading.ask({ read, isDoubtful: () => true }, async () => {
+    await reading.ask({ read, mayHaveNone: () => true }, async () => {
       const asking = createAsking('pond5 months');
       const statements: StatementRow[][] = [];
       for (const month of months) {

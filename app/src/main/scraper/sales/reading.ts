@@ -16,7 +16,7 @@ interface Part<Asked extends Days> extends Pick<SalesAnswer, 'lists' | 'edges'> 
   /** The latest sales are among them. Without these, the whole read fails when it has ended. */
   isNewest?: boolean;
   /** There may be nothing to show: when the site refuses it, nobody is told. */
-  isDoubtful?: (refused: Asked) => boolean;
+  mayHaveNone?: (refused: Asked) => boolean;
 }
 
 export type SalesReading = ReturnType<typeof createSalesReading>;
@@ -73,9 +73,9 @@ export function createSalesReading(take: (answer: SalesAnswer) => void | Promise
   }
 
   function refuse<Asked extends Days>(part: Part<Asked>): false {
-    const { isNewest, isDoubtful, read, lists } = part;
+    const { isNewest, mayHaveNone, read, lists } = part;
     const names = getNames(part);
-    const lack = isDoubtful?.(read) ? { lacking: [], doubtful: names } : { lacking: names.map(what => ({ what })) };
+    const lack = mayHaveNone?.(read) ? { lacking: [], doubtful: names } : { lacking: names.map(what => ({ what })) };
     // The next read asks for them anyway.
     if (isNewest) newestFailure = asking.getFailure();
     else refused.push({ read, ...(lists && { lists }), sales: [], ...lack, isRefused: true });

@@ -229,8 +229,8 @@ async function readList(
   /** Looks again at the first page, and at those that lacked a row. */
   async function areUnchanged(pages: ReadPage[]): Promise<boolean> {
     for (const [index, { number, sales }] of pages.slice(0, -1).entries()) {
-      const isDoubtful = index === 0 || number <= CHECKED_PAGES || sales.length < pageSize;
-      if (isDoubtful && sales[0] !== GAP && !isUnmoved((await ask(number)).sales, sales)) return false;
+      const canHaveMoved = index === 0 || number <= CHECKED_PAGES || sales.length < pageSize;
+      if (canHaveMoved && sales[0] !== GAP && !isUnmoved((await ask(number)).sales, sales)) return false;
     }
     return true;
   }
