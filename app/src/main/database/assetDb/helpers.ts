@@ -36,7 +36,7 @@ export function valueToTimestamp(value: unknown): number | null {
 /** Milliseconds since 1970 in UTC of a date in words or numbers, or null. */
 export function parseDateText(text: string): number | null {
   // The engine takes the first number for the month. But where points stand between them ("8.11.2025"), it is the day.
-  const written = text.replace(/^(\d{1,2})\.\s*(\d{1,2})\.\s*(?=\d{4})/, '$2/$1/');
+  const written = text.replace(/^(\d{1,2})\.\s*(0?\d|1[0-2])\.\s*(?=\d{4})/, '$2/$1/');
   // From a text with a single number, such as "Pending 3", the engine would make up a day of the year 2001.
   const time = /\d\D+\d/.test(text) ? Date.parse(written) : Number.NaN;
   return Number.isNaN(time) ? null : time;
