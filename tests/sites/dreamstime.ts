@@ -69,7 +69,10 @@ export function createDreamstime(site: Site): Hosts {
   };
 }
 
-/** Zeros hold the places of the figures until the page has got them. Those for narrow screens count up only when somebody sees them. */
+/**
+ * Zeros hold the places of the figures until the page has got them, on some days all but the balance. Those for narrow screens count up only
+ * when somebody sees them.
+ */
 function account(site: Site): SiteAnswer {
   const { accountSummary } = createDreamstimeRecords(site);
   const { onlineFiles, pendingFiles, refusedFiles, unfinishedFiles, availableEarnings } = accountSummary;
@@ -82,11 +85,12 @@ function account(site: Site): SiteAnswer {
   ].map(([label, value]) => `<li>${label}<br>${value}</li>`);
   const links = ['Pending files', 'Current earnings'].map(label => `<li><a href="/account">${label}</a></li>`);
   const zeros = list.map(entry => entry.replace(/[\d,.]+(?=<\/li>)/, '0'));
+  const [before] = showOne(site, [zeros, [...zeros.slice(0, -1), ...list.slice(-1)]]);
   const figures = site.isGenerous ? drawWhenSeen(zeros.join(''), list.join('')) : list.join('');
   const owner = `<script>var memberid = ${accountSummary.contributorId};</script>`;
   return page('My account', `
     ${more(site, `<a class="user_stats_trigger"> ${accountSummary.contributorName} </a>`)}
-    <ul class="dashboard-stats">${drawAnswer(site, zeros.join(''), [owner, figures, more(site, links.join(''))].join(''), 2500)}</ul>
+    <ul class="dashboard-stats">${drawAnswer(site, before!.join(''), [owner, figures, more(site, links.join(''))].join(''), 2500)}</ul>
     <ul class="dashboard-stats" hidden>${zeros.join('').replaceAll('<br>', '\n')}</ul>`);
 }
 
@@ -113,7 +117,7 @@ function onlineList(site: Site, wanted: number): SiteAnswer {
 
 function onlineFile(site: Site, item: Item): string {
   const { thumbnail, title, itemUrl, downloads, level } = createAsset(site, item);
-  return `<div class="account-list__item"><img src="${thumbnail}">
+  return `<div class="account-list__item"><img src="data:," data-src="${thumbnail}">
     <div class="account-list__text"><a class="account-list__title" href="${itemUrl}"> ${title} </a>
       ${more(site, `<p>Level ${level} | ${downloads} ${downloads === 1 ? 'download' : 'downloads'}</p>`)}
       <div class="js-d-text">File ID ${item.id}

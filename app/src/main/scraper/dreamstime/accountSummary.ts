@@ -66,12 +66,14 @@ function getSettledMs(dashboard: Dashboard): number {
 
 /** Whether it counts no files at all. The balance can be there before them. */
 function isEmpty({ entries }: Dashboard): boolean {
-  return !/[1-9]/.test(Object.entries(entries).filter(([name]) => name.endsWith('FILES')).join());
+  return !Object.entries(entries).some(([name, value]) => name.endsWith('FILES') && /[1-9]/.test(value));
 }
 
 /** What the account holds, in US dollars. */
 function readBalance({ entries }: Dashboard): number | null {
-  return readAmount(entries['CURRENT EARNINGS'] ?? '', 'unknown');
+  const text = entries['CURRENT EARNINGS'] ?? '';
+  // "$12.345" has three decimals. Only where a point can't begin them, as in "1.234,50 $", the site writes in another language.
+  return readAmount(text, 'point') ?? readAmount(text, 'unknown');
 }
 
 /** Runs in the page. */

@@ -182,13 +182,15 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   assert.deepEqual(countLacking(), [0, 0]);
 });
 
-test('zeros that stay as the site refuses the figures are no balance', async () => {
-  passDays(1);
+test('zeros that stay as the site refuses the figures are none, also beside a balance', async () => {
   const before = read('SELECT COUNT(*) FROM account_summary_snapshots');
   site.trouble = ({ path }) => (path.startsWith('/late/') ? { kind: 'status', status: 503 } : null);
-  const { success, message } = await refresh();
-  assert.deepEqual([success, read('SELECT COUNT(*) FROM account_summary_snapshots')], [false, before]);
-  assert.match(message!, /has a problem at the moment \(error 503\)/);
+  for (const _ of [1, 2]) {
+    passDays(1);
+    const { success, message } = await refresh();
+    assert.deepEqual([success, read('SELECT COUNT(*) FROM account_summary_snapshots')], [false, before]);
+    assert.match(message!, /has a problem at the moment \(error 503\)/);
+  }
   site.trouble = null;
 });
 

@@ -70,6 +70,10 @@ test('the account summary has the counts of all lists, or null, and names the co
     contributorId: '77', contributorName: null, publicProfileUrl: null, availableEarnings: 1234.5, currency: 'USD',
     onlineFiles: 1450, pendingFiles: null, refusedFiles: 0, unfinishedFiles: null, scrapedAt: 'now',
   });
+  for (const [text, balance] of [['$12.345', 12.345], ['$1,234', 1234], ['1.234,50 $', 1234.5], ['0,50 $', 0.5]] as const) {
+    const summary = buildAccountSummary({ memberId: '77', name: '', entries: { 'CURRENT EARNINGS': text } }, 'now');
+    assert.equal(summary.availableEarnings, balance, text);
+  }
   assert.throws(() => buildAccountSummary({ memberId: 'ada', name: null, entries }, 'now'), /contributor id not found$/);
 });
 
