@@ -78,10 +78,10 @@ export async function openItemLists(
     clock,
     pageSize: ITEMS_PER_PAGE,
     readPage: async (page, attempts) => {
-      const { rows, total, pages } = await readOnlineFiles(scrapeWindow, page, clock, attempts);
+      const { pages, ...list } = await readOnlineFiles(scrapeWindow, page, clock, attempts);
+      if (list.rows.length > 0) return { ...list, isLast: pages === null ? undefined : page >= pages };
       // An empty page can be the site's mistake, and is no end of the list where the site counts more.
-      const isCut = rows.length === 0 && (total ?? 0) > (page - 1) * ITEMS_PER_PAGE;
-      return { rows, total, isLast: isCut ? false : rows.length === 0 || pages === null ? undefined : page >= pages };
+      return { ...list, isLast: (list.total ?? 0) > (page - 1) * ITEMS_PER_PAGE ? false : undefined };
     },
     update: updateRecord,
     lookUp: async item => {

@@ -18,11 +18,6 @@ import {
 
 const CARDS = '.upload-item, .account-list__item';
 
-interface ListView {
-  cards: ListCard[];
-  isEmpty: boolean;
-}
-
 interface StatusListReader {
   /** The items that a list shows. */
   readList(list: StatusList): Promise<ListCard[]>;
@@ -32,18 +27,15 @@ interface StatusListReader {
 
 export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, details?: DetailsReading): StatusListReader {
   async function readList({ key, path }: StatusList): Promise<ListCard[]> {
-    // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
-    const isShown = ({ cards, isEmpty }: ListView): boolean => isEmpty || cards.length === 1 || cards.some(({ id }) => id);
-    const cards = await readWholeList(scrapeWindow, CARDS, async isOpen => (await loadPage(scrapeWindow, {
+    const cards = await readWholeList(scrapeWindow, CARDS, isOpen => loadPage(scrapeWindow, {
       step: `${key} list`,
       address: path,
       isOpen,
       find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
-      isBlank: ({ cards }) => cards.length === 0,
-      getSettledMs: view => (isShown(view) ? 0 : null),
+      isBlank: found => found.length === 0,
       pauseMs: getPauseMs(clock.random),
       clock,
-    })).cards);
+    }));
     return cards.filter(({ id }) => id);
   }
 
@@ -82,8 +74,8 @@ export async function syncSubmissions(
 
 export const recordOnlineSubmissions = createItemRecorder(normalizeAsset);
 
-/** Runs in the page. */
-function readCards(page: PageTools, selector: string, emptyText: RegExp): ListView {
+/** Runs in the page. Null while it shows neither items nor that there are none. */
+function readCards(page: PageTools, selector: string, emptyText: RegExp): ListCard[] | null {
   const cards = page.findAllShown(selector).map((card): ListCard => {
     const text = page.text(card)!;
     const link = card.querySelector<HTMLElement>('a[data-id], a[href*="/upload/edit"]');
@@ -98,5 +90,7 @@ function readCards(page: PageTools, selector: string, emptyText: RegExp): ListVi
       thumb: page.picture(card),
     };
   });
-  return { cards, isEmpty: emptyText.test(page.shownText('body')!) };
+  // A single one without a number can be a file that the site is still taking in. More of them hold the places of others.
+  const isShown = cards.length === 1 || cards.some(({ id }) => id) || emptyText.test(page.shownText('body')!);
+  return isShown ? cards : null;
 }
