@@ -277,6 +277,22 @@ for (const countsPages of [true, false]) {
   });
 }
 
+for (const countsPages of [true, false]) {
+  for (const [account, sales, soldSince] of [
+    ['a busy account', createSales(100, 5), 8], ['a quiet account', [createSale(daysAgo(3), 1), createSale(daysAgo(40), 1)], 0],
+  ] as const) {
+    test(`sales that ${account} has listed weeks late are stored, and hide no others (${countsPages})`, async () => {
+      await refresh(createList([...sales], countsPages));
+      passDays(1);
+      const late = Array.from({ length: 12 }, (_, file) => createSale(daysAgo(20), 100 + file));
+      const shown = [...createSales(soldSince, soldSince, 200), ...late, ...sales];
+      await refresh(createList(shown, countsPages));
+      assert.deepEqual(listStored(), listSales(shown));
+      assert.equal(db.prepare('SELECT COUNT(missing_since) FROM earnings').pluck().get(), 0);
+    });
+  }
+}
+
 for (const [what, isRefused, missing] of [
   ['pages in the midst', page => [4, 6, 8, 44].includes(page), 4],
   ['many pages in a row', page => page >= 10 && page < 40, 30],

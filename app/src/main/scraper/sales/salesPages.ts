@@ -153,10 +153,22 @@ async function readList(
       pageSize = Math.max(pageSize, lastSales.length);
       saleCount += lastSales.length;
       newestDay = lastSales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1) ?? newestDay;
-      // All that is asked for stands above. But some sales that are listed late can stand among those of other days.
-      if (lastSales.slice(-FEWEST_ROWS).every(({ record }) => record.saleDate !== null && record.saleDate < startDate)) return null;
+      if (isPassed(startDate, pages)) return null;
       if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
     }
+  }
+
+  /**
+   * Whether these pages show all sales since this day, as they end with older ones. But those can also be some that are listed late: so a stored
+   * one must not be still to come. Where the site has taken that off, a whole page of older ones is the end.
+   */
+  function isPassed(startDate: string, pages: ReadPage[]): boolean {
+    const isOlder = ({ record }: ListedSale) => record.saleDate !== null && record.saleDate < startDate;
+    const { sales } = pages.at(-1)!;
+    if (!sales.slice(-2).every(isOlder)) return false;
+    const shownDays = pages.flatMap(page => page.sales.flatMap(({ record }) => record.saleDate ?? []));
+    const [firstDay = startDate] = shownDays.filter(day => day >= startDate).sort();
+    return sales.every(isOlder) || !hasStoredSales({ startDate, endDate: addDays(firstDay, -1) });
   }
 
   /** The page that follows these sales. It is missing when the site refuses it, or shows nothing there or the same again. */
@@ -271,9 +283,11 @@ function buildAnswer(
   const counts = new Map<string, number>();
   const sales: RawEarningsTransaction[] = [];
   const lacking: LackingSales[] = [];
+  const lastAsked = rows.findLastIndex(({ record }) => record.saleDate !== null && isWithin(record.saleDate, read));
   for (const [index, { identity, record, problem: reason }] of rows.entries()) {
     const { saleDate, sourceAssetId: file } = record;
-    const isOutOfOrder = saleDate !== null && days[index] === null;
+    // Sales that are listed late stand above newer ones, and can be more than these.
+    const isOutOfOrder = saleDate !== null && (days[index] === null || (index < lastAsked && saleDate < read.startDate));
     const places = saleDate === null
       ? findPlaces(days, index, read) : [saleDate].filter(day => isOutOfOrder || isWithin(day, read)).map(what => ({ what }));
     if (reason !== null) {
