@@ -98,9 +98,10 @@ export async function noteSilence(
       return stored.some(({ list, place }) => list === 'sales' && place !== null && place > startDate);
     }
     const counts = await countDownloads(db, id, today, accountSummary);
-    // A file's count can be a month old. What was sold since shows in the balance first.
+    if (counts?.counted) return true;
+    // A file's count can be a month old: what was sold since shows in the balance first.
     const isCurrent = counts !== null && !findAgencyRecords(id)?.isCountedByFile;
-    return (counts?.counted ?? 0) > 0 || (!isCurrent && /[1-9]/.test(toText(accountSummary.availableEarnings)));
+    return !isCurrent && /[1-9]/.test(toText(accountSummary.availableEarnings));
   }
 }
 
