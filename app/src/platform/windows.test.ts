@@ -224,8 +224,12 @@ test('a site answers itself, and not its service worker from what that has kept'
 test('a page that blends one view into the next changes at once where nobody sees it', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
-    const change = 'document.startViewTransition(() => { document.title = "Changed"; }).finished.then(() => document.title)';
-    assert.equal(await window.runScript(change), 'Changed');
+    const change = (place: string) => `(async () => {
+      ${place}.startViewTransition(() => { document.title = '${place}'; });
+      await null;
+      return document.title;
+    })()`;
+    for (const place of ['document', 'document.body']) assert.equal(await window.runScript(change(place)), place);
   });
 });
 

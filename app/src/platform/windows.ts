@@ -26,7 +26,7 @@ const LONGEST_UNSEEN_MS = 1000;
 const SECOND_WINDOW_MS = 500;
 const DEFAULT_SIZE: Size = { width: 1280, height: 860 };
 /** In a hidden window, a page that blends one view into the next can stand still for a second, with figures half counted up. */
-const CHANGE_AT_ONCE = `Document.prototype.startViewTransition = change => {
+const CHANGE_AT_ONCE = `Document.prototype.startViewTransition = Element.prototype.startViewTransition = change => {
   const done = Promise.resolve().then(change?.update ?? change);
   return { updateCallbackDone: done, ready: done, finished: done, types: new Set(), skipTransition() {} };
 }`;
