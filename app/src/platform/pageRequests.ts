@@ -18,7 +18,9 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
     const isData = type === 'Fetch' || type === 'XHR';
     if (!isData && type !== 'Script' && type !== 'Document') return;
     const canAsk = !isData || !request.isSameSite;
-    const asked = `${request.url} ${request.postData ?? ''}`.replace(PASSING_NUMBERS, '');
+    // What is sent to others mostly tells of the visitor, in other words each time.
+    const sent = canAsk ? '' : request.postData ?? '';
+    const asked = `${request.url.replace(PASSING_NUMBERS, '')} ${sent}`;
     answers.set(requestId, { asked, canAsk, status: null, size: 0 });
   });
   const note = (requestId: string, status: number): void => {

@@ -82,7 +82,7 @@ export interface SessionResponse {
 
 /** How one of a page's scripts was answered. */
 export interface ScriptAnswer {
-  /** The address, and what was sent there: pages ask for the same in the same words. */
+  /** The address, and what was sent there if it is the page's own site: pages ask for the same in the same words. */
   asked: string;
   /**
    * Whether it is a further script, the page of a frame, or something of another site, such as a token: then the page can ask for more. They can

@@ -236,12 +236,13 @@ test('a page that blends one view into the next changes at once where nobody see
 test('a window knows how the site answers its page, also where no script reads the answer', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
-    const ask = (url: string) => window.runScript(`void fetch(${JSON.stringify(url)}, { mode: 'no-cors' }).catch(() => {})`);
+    const ask = (url: string, options = {}) => (
+      window.runScript(`void fetch(${JSON.stringify(url)}, ${JSON.stringify({ mode: 'no-cors', ...options })}).catch(() => {})`));
     const answers = [await window.getAnswers()];
-    await ask(siteUrl.replace('site', 'other') + '/silent');
+    await ask(siteUrl.replace('site', 'other') + '/silent', { method: 'POST', body: 'visitor' });
     answers.push(await window.getAnswers());
     await ask(siteUrl.replace('site', 'data.site') + '/silent?since=1772704800123&page=2');
-    await window.runScript(`new Worker('/worker') && fetch("/refused", { method: 'POST', body: 'balance' }).then(() => {})`);
+    await window.runScript(`new Worker('/worker') && fetch("/refused", { method: 'POST', body: 'visit 1772704800123' }).then(() => {})`);
     answers.push(await window.getAnswers());
     await window.runScript(`new Promise(loaded => {
       const [whole, silent] = ['${siteUrl.replace('site', 'other')}', '/silent'].map(src => Object.assign(document.createElement('iframe'), { src }));
@@ -258,7 +259,7 @@ test('a window knows how the site answers its page, also where no script reads t
     assert.deepEqual(answers, [[], [other], [
       other,
       { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, canAsk: false, status: null, size: 0 },
-      { asked: `${siteUrl}/refused balance`, canAsk: false, status: 500, size: 2 },
+      { asked: `${siteUrl}/refused visit 1772704800123`, canAsk: false, status: 500, size: 2 },
     ], []]);
   });
 });
