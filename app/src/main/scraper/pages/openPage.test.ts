@@ -58,11 +58,11 @@ Object.assign(standIn.hosts.main!, {
     ask(0);
   </script>`),
   '/bus/:id': () => json(null),
-  // What it tells of its visitors has words of its own.
-  '/watched/:page': ({ params }: { params: { page: string } }) => page('Watched', `<b id="files">7 files</b><script>
-    fetch('/visit', { method: 'POST', body: '${params.page}' + Math.random().toString(36).replace(/\\d/g, '') });
+  // It tells of its visitors.
+  '/watched': ({ query }: { query: URLSearchParams }) => page('Watched', `<b id="files">yesterday's</b><script>
+    fetch('/visit', { method: 'POST', body: JSON.stringify({ page: location.href, time: Date.now() }) });
+    fetch('/items/${query.get('item')}').then(({ ok }) => { if (ok) files.textContent = "today's"; });
   </script>`),
-  'POST /visit': () => json(null),
   // It asks one address for everything.
   '/graph': () => page('Graph', `<b id="files">yesterday's</b><script>
     const ask = name => fetch('/amount', { method: 'POST', body: JSON.stringify({ name, version: 1 }) });
@@ -187,11 +187,26 @@ test('a page that shows nothing, as the site has refused what it had asked for, 
   assert.equal(await read('/news', true), '7 files');
   standIn.trouble = request => (request.path.startsWith('/bus/') && request.query.get('poll') !== '0' ? { kind: 'hang' } : null);
   assert.equal(await read('/polls', true), '7 files');
-  for (const trouble of [{ kind: 'status', status: 429 }, { kind: 'hang' }] as const) {
-    standIn.trouble = ({ path }) => (path === '/visit' ? trouble : null);
-    await read('/watched/files', false);
-    assert.equal(await read('/watched/sales', true), '7 files');
-  }
+});
+
+test('where a site refuses what its pages tell of their visitors, only their content counts', async () => {
+  const freshWindow = await openWindow();
+  const pageClock = createClock(standIn.contributor, () => freshWindow);
+  const read = (item: string, isBlank = false) => openPage(freshWindow, site, {
+    step: 'online list', address: `/watched?item=${item}`, find: () => inPage(freshWindow, page => page.text('#files')), isBlank: () => isBlank,
+    clock: pageClock,
+  });
+  const asked = new Set<string>();
+  standIn.trouble = ({ path }) => {
+    const isFirst = path.startsWith('/items/') && !asked.has(path);
+    asked.add(path);
+    return isFirst || path === '/visit' || path === '/items/sales' ? { kind: 'status', status: 429 } : null;
+  };
+  for (const item of ['balance', 'files', 'months']) assert.equal(await read(item), "today's");
+  const countLoads = () => standIn.requests.splice(0).filter(({ path }) => path === '/watched').length;
+  countLoads();
+  assert.deepEqual([await read('files', true), countLoads()], ["today's", 1]);
+  await assert.rejects(read('sales', true), { status: 429 });
 });
 
 test('a request that the site leaves open holds up two pages, and no further one', async () => {

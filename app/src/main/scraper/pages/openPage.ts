@@ -51,7 +51,7 @@ export async function openPage<Found = true>(
   let isOpen = request.isOpen === 'maybe' ? await isFresh(window, wanted) : request.isOpen;
   let loadedAt = -Infinity;
   const found = await repeatAttempt(site, request, async () => {
-    for (let isLast = false; ; isLast = true) {
+    for (let refusedBefore: string[] | undefined; ;) {
       if (!isOpen) {
         info(`[${site.id}] Loading ${step}.`);
         await window.load(wanted.href);
@@ -61,7 +61,9 @@ export async function openPage<Found = true>(
       const view = await provePage(window, site, wanted, request);
       if (request.isWhole?.(view)) return view;
       if (request.isBlank?.(view)) await requireAnswers(window, site, step);
-      if (!await noteAnswers(window, isLast) || isLast) return view;
+      const refused = await noteAnswers(window, refusedBefore);
+      if (refusedBefore || refused.length === 0) return view;
+      refusedBefore = refused;
       await clock.sleep(REFUSED_PAUSE_MS);
     }
   });
