@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
-import { createDrawnLook, createSettledLook, pollPage } from './pageLoading.ts';
+import { createDrawnLook, createSettledLook, DRAWN_TIMEOUT_MS, pollPage } from './pageLoading.ts';
 import { createTestPage, toAnswers } from './testPage.ts';
 
 test('polling ends with the first find or with the time, and looks once more after a long sleep', async () => {
@@ -60,6 +60,15 @@ test('a page that is loaded anew, as there was another in its place, is waited f
   page.getAnswers = async () => toAnswers(clock.now() < 20_000 ? [] : [clock.now() < 24_000 ? null : 200]);
   const look = createDrawnLook(page, async () => (clock.now() < 20_000 ? null : clock.now() < 24_500 ? 'yesterday' : 'today'), clock);
   assert.equal(await pollPage(look, { timeoutMs: 40_000, clock }), 'today');
+});
+
+test('a page that never stops waiting is read, also one that is slow, or that changes now and then', async () => {
+  for (const show of [(ms: number) => ms >= 27_000 && 'sales', (ms: number) => `${Math.floor(ms / 15_000)} sales`]) {
+    const clock = createTestClock(0);
+    const page = createTestPage(() => ({}), {});
+    page.getAnswers = async () => toAnswers([200, null]);
+    assert.match(String(await pollPage(createDrawnLook(page, async () => show(clock.now()), clock), { timeoutMs: DRAWN_TIMEOUT_MS, clock })), /sales/);
+  }
 });
 
 for (const [everyMs, answerMs] of [[3000, 600], [11_000, 9000]] as const) {

@@ -67,8 +67,8 @@ export interface DrawnOptions<View> {
 }
 
 /**
- * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, it can have zeros
- * there, an empty table, or what was there before. Where it goes on waiting, as for news, that has to stay for long.
+ * As `createSettledLook`, for a page that asks the site for what it is to show: until it has had the answers for a moment, or has waited for them
+ * for too long, it can have zeros there, an empty table, or what was there before.
  */
 export function createDrawnLook<View>(
   window: ScrapePage, look: () => Promise<View | false | null>, clock: Pick<Clock, 'now'>,
@@ -76,19 +76,21 @@ export function createDrawnLook<View>(
 ): () => Promise<View | false | null> {
   const lookAtAnswers = createSettledLook(() => listAnswers(window), ({ length }) => (
     length === 0 ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS), clock);
-  let [hasBegun, hasAnswers] = [false, false];
+  let [hasBegun, hasAnswers, isLate] = [false, false, false];
+  const lookAtWaiting = createSettledLook(async () => !hasAnswers, () => LONGEST_ANSWER_MS, clock);
   const lookAtDrawn = createSettledLook(async () => {
     const view = await look();
     // What was there before the first answers has to stay anew.
     return { view: view && getSettledMs(view) === null ? null : view, hasBegun };
   }, ({ view }) => {
     if (view && isWhole(view)) return 0;
-    return Math.max((view && getSettledMs(view)) || 0, hasAnswers ? DRAWN_SETTLED_MS : LONGEST_ANSWER_MS);
+    return hasAnswers || isLate ? Math.max((view && getSettledMs(view)) || 0, DRAWN_SETTLED_MS) : Infinity;
   }, clock);
   return async () => {
     const answers = await lookAtAnswers();
     hasBegun ||= answers !== null;
     hasAnswers = Boolean(answers);
+    isLate = Boolean(await lookAtWaiting());
     const drawn = await lookAtDrawn();
     return drawn && drawn.view;
   };
