@@ -52,7 +52,7 @@ for (const [amount, currency, language, texts] of [
   });
 }
 
-test('rows count when they have stopped changing, and none when the page has its answers', async () => {
+test('rows count when they have stopped changing, and none or blank ones only some seconds after the answers', async () => {
   const row = { dateText: '2026-03-01', paymentType: 'Bonus', amountText: 'US$1.00' };
   /** Gives the number of payments and the seconds that reading them took. */
   const readTable = async (getRowCount: (elapsedMs: number) => number, blankMs = 0, waitingMs = 0): Promise<number[]> => {
@@ -64,23 +64,23 @@ test('rows count when they have stopped changing, and none when the page has its
     const { sales: payments } = await loadOtherPaymentsRange(page, range, clock);
     return [payments.length, Math.floor(clock.now() / 1000)];
   };
-  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 500 ? 0 : elapsedMs < 1200 ? 1 : 2)), [2, 2]);
-  assert.deepEqual(await readTable(() => 2, 900), [2, 2]);
-  assert.deepEqual(await readTable(() => 0), [0, 1]);
-  assert.deepEqual(await readTable(() => 1, 9000), [0, 1]);
-  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 8500 ? 0 : 2), 0, 8000), [2, 10]);
+  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 3000 ? 0 : elapsedMs < 3500 ? 1 : 2)), [2, 4]);
+  assert.deepEqual(await readTable(() => 2, 3000), [2, 4]);
+  assert.deepEqual(await readTable(() => 0), [0, 5]);
+  assert.deepEqual(await readTable(() => 1, 9000), [0, 5]);
+  assert.deepEqual(await readTable(elapsedMs => (elapsedMs < 11_000 ? 0 : 2), 0, 8000), [2, 12]);
   await assert.rejects(readTable(() => 0, 0, Infinity), { code: 'ERR_TIMED_OUT' });
   assert.deepEqual(await readTable(() => 2, 0, Infinity), [2, 25]);
   await assert.rejects(readTable(elapsedMs => Math.ceil(elapsedMs / 100)), /other payments: the table did not load to its end/);
 });
 
-test('a table without its rows, or whose payments all lack a cell, has changed, but a single payment can lack one', async () => {
+test('a table without its rows, or whose payments all lack a cell, has changed; a single payment can lack one, and an unseen row be blank', async () => {
   const parts = ['table-row', 'table-row-date', 'transaction-type', 'table-row-amount'];
-  for (const [shown, isRead] of [
+  for (const [shown, isRead, textContent = '1'] of [
     [[0, 0, 0, 0], true], [[0, 0, 1, 0], true], [[1, 1, 0, 0], true], [[2, 1, 1, 1], true],
-    [[0, 2, 2, 2], false], [[2, 2, 0, 2], false], [[2, 2, 2, 0], false],
+    [[0, 1, 1, 1], true, '\n'], [[0, 2, 2, 2], false], [[2, 2, 0, 2], false], [[2, 2, 2, 0], false],
   ] as const) {
-    const element = { querySelector: () => null, querySelectorAll: () => [], checkVisibility: () => true, children: [], textContent: '1' };
+    const element = { querySelector: () => null, querySelectorAll: () => [], checkVisibility: () => true, children: [], textContent };
     const find = (selector: string) => Array(shown[parts.findIndex(part => selector.includes(`-${part}"`))]).fill(element);
     const document = { documentElement: { lang: 'en' }, querySelectorAll: find, querySelector: (selector: string) => find(selector)[0] };
     const range = { startDate: '2026-02-26', endDate: '2026-03-05' };

@@ -11,6 +11,9 @@ import { readSiteDate } from '../pages/siteDates.ts';
 import type { LackingSales, SalesAnswer } from '../sales/answers.ts';
 import { site } from './page.ts';
 
+/** The site can draw the rows, or their texts, so long after its answers. */
+const LATE_ROWS_MS = 5000;
+
 type PaymentTable = NonNullable<ReturnType<typeof readTable>>;
 
 /** The payments that belong to no item, as transactions. */
@@ -22,6 +25,7 @@ export async function loadOtherPaymentsRange(
     address: `/insights/other-payments?start_date=${startDate}&end_date=${endDate}&time_range=day`,
     find: () => lookInPage(scrapeWindow, readTable),
     isBlank: ({ rows }) => rows.length === 0,
+    getSettledMs: ({ rows }) => (rows.length > 0 && rows.every(row => Object.values(row).every(Boolean)) ? 0 : LATE_ROWS_MS),
     failure: 'Adobe Stock other payments: the table did not load to its end.',
     clock,
   });
@@ -34,11 +38,12 @@ function readTable(page: PageTools) {
   const select = (name: string): string => `[data-t="insights-other-payments-${name}"]`;
   const read = (row: Element, name: string): string => page.shownText(select(name), row) ?? '';
   const rows = page.findAllShown(select('table-row'));
+  const cells = ['table-row-date', 'transaction-type', 'table-row-amount'].map(name => [...document.querySelectorAll(select(name))]);
   // Without payments, there can be an empty row out of sight, to be copied for each.
-  const hasCells = ['table-row-date', 'transaction-type', 'table-row-amount'].every(name => (
-    Array.from(document.querySelectorAll(select(name))).some(({ textContent }) => rows.length > 0 || textContent?.trim())));
+  const hasOtherRows = rows.length === 0 && cells.every(column => column.some(({ textContent }) => textContent?.trim()));
   // A single payment can lack a cell, as while it is still to come.
-  if (rows.length !== 1 && hasCells !== rows.length > 0) return null;
+  const lacksCells = rows.length > 1 && cells.some(column => column.length === 0);
+  if (hasOtherRows || lacksCells) return null;
   return {
     language: document.documentElement.lang || navigator.language,
     rows: rows.map(row => ({
