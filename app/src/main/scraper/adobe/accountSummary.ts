@@ -25,22 +25,16 @@ type Dashboard = ReturnType<typeof readDashboard>;
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  const request = {
+  const dashboard = await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: agency.checkUrl,
+    isOpen: 'maybe',
     proof: `body:has(${ELEMENTS.balance}):has(${ELEMENTS.portfolio}):has(${ELEMENTS.period})`,
     find: () => lookInPage(scrapeWindow, readDashboard, ELEMENTS),
-    failure: 'Adobe account summary did not load in time.',
-    clock,
-  };
-  // Has the page ask for the lifetime figures.
-  await openPage(scrapeWindow, site, { ...request, isOpen: 'maybe', isWhole: () => true });
-  // Until the site has answered, the figures of other days can stay. And the balance can come by itself.
-  const dashboard = await openPage(scrapeWindow, site, {
-    ...request,
-    isOpen: true,
     getSettledMs: ({ lifetimeDownloads, lifetimeEarnings, availableEarnings }) => (
       lifetimeDownloads && lifetimeEarnings && availableEarnings ? 0 : INCOMPLETE_SETTLED_MS),
+    failure: 'Adobe account summary did not load in time.',
+    clock,
   });
   info('[adobe] Account summary updated');
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
