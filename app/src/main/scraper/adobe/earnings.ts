@@ -47,7 +47,7 @@ export const getEarnings = createEarningsReader(async (
   /** Tells whether items were sold in these days. */
   async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
     let hasSold = false;
-    const mayHaveNone = createDoubt(days);
+    const mayHaveNone = excuseRefusals(days);
     // Days around a month are asked for with it, and are not lacking themselves. What need not be there is looked for as a whole.
     const names = what && !isReadOnce ? [what] : mayHaveNone(days) ? listPeriods(days) : undefined;
     // A single day that the site never shows must not cost all others of its year.
@@ -103,7 +103,7 @@ export const getEarnings = createEarningsReader(async (
    * Before the oldest file that is left, only files that are gone can have sold: there, it goes by what they sold until a month later.
    * Without any file, it does so only when the site counts no download.
    */
-  function createDoubt(days: DateRange): (refused: DateRange) => boolean {
+  function excuseRefusals(days: DateRange): (refused: DateRange) => boolean {
     const isUnsold = readCount(String(accountSummary?.lifetimeDownloads)) === 0;
     const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? (isUnsold ? today : '')].sort() as [string];
     return ({ endDate }) => {
@@ -120,7 +120,7 @@ export const getEarnings = createEarningsReader(async (
   async function readPayments(
     days: DateRange, shownDays = only ? days : getYearBefore(addDays(days.endDate, 1)), isYearRefused = false,
   ): Promise<void> {
-    await reading.ask({ read: days, lists: ['payments'], mayHaveNone: createDoubt(days) }, async () => {
+    await reading.ask({ read: days, lists: ['payments'], mayHaveNone: excuseRefusals(days) }, async () => {
       const page = await loadOtherPaymentsRange(scrapeWindow, shownDays, clock).catch((error: unknown) => {
         if (shownDays.startDate >= days.startDate || !isRefusal(error) || isTimeout(error)) throw error;
         // The site need not answer for the time before the first file. These days are enough: the next update asks for a year again.

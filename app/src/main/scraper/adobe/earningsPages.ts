@@ -47,27 +47,33 @@ export async function loadCompleteEarningsRange(
   const readings: EarningsRange[] = [];
   for (;;) {
     const found = await loadEarningsRange(scrapeWindow, range, clock);
-    const { expected, order, transactions: { length: listed } } = found;
-    const isRepeated = order === readings.at(-1)?.order;
     readings.push(found);
-    // As long as sales only change places or come in, as many are missing each time.
-    const alike = readings.filter(reading => reading.expected - reading.transactions.length === expected - listed);
-    // This reading has shown all that are listed, or those alike have together. Alone, it can't tell whether missing ones are ever listed.
-    const whole = [[found], alike].filter(({ length }) => listed === expected || length > 1)
-      .map(listDifferent).find(({ length }) => length === listed);
-    const isSettled = whole !== undefined || isRepeated;
-    const transactions = whole ?? combineReadings(alike);
-    const unlisted = Math.max(0, expected - transactions.length);
-    const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${expected} transactions `
+    const { transactions, isSettled } = combineReadings(readings);
+    const unlisted = Math.max(0, found.expected - transactions.length);
+    const problem = `Adobe earnings range ${range.startDate} → ${range.endDate} expected ${found.expected} transactions `
       + `but retrieved ${transactions.length}.`;
     if (isSettled || readings.length === MOST_ATTEMPTS) {
-      const lacksMany = unlisted > expected * MOST_UNLISTED_SHARE;
+      const lacksMany = unlisted > found.expected * MOST_UNLISTED_SHARE;
       // What is read again for a week can lack more, but not half of its sales.
-      const isWhole = unlisted <= MOST_UNLISTED || (isReadOnce ? !lacksMany : unlisted < transactions.length);
-      return { ...found, transactions, unlisted, lacksMany, problem: isWhole && (isSettled || !isReadOnce) ? null : problem };
+      const isWhole = isReadOnce
+        ? isSettled && (unlisted <= MOST_UNLISTED || !lacksMany)
+        : unlisted <= MOST_UNLISTED || unlisted < transactions.length;
+      return { ...found, transactions, unlisted, lacksMany, problem: isWhole ? null : problem };
     }
     warn(`[adobe] ${problem}`);
   }
+}
+
+/** What the readings of a range have shown together. It `isSettled` when a further one would hardly show more. */
+function combineReadings(readings: readonly EarningsRange[]): { transactions: RawEarningsTransaction[]; isSettled: boolean } {
+  const [found, before] = readings.toReversed() as [EarningsRange, EarningsRange?];
+  const { expected, order, transactions: { length: listed } } = found;
+  // As long as sales only change places or come in, as many are missing each time.
+  const alike = readings.filter(reading => reading.expected - reading.transactions.length === expected - listed);
+  // A single reading can't tell whether missing ones are ever listed.
+  const whole = [[found], alike].filter(({ length }) => listed === expected || length > 1)
+    .map(listDifferent).find(({ length }) => length === listed);
+  return { transactions: whole ?? listUsual(alike), isSettled: whole !== undefined || order === before?.order };
 }
 
 /** Equal sales on one page are different ones. On two pages they can be the same. */
@@ -80,7 +86,7 @@ function listDifferent(readings: readonly Pick<EarningsRange, 'equalOnPage'>[]):
 }
 
 /** A sale that changes places can be on two pages or on none. But on average, a reading has each as often as it was sold. */
-function combineReadings(readings: readonly EarningsRange[]): RawEarningsTransaction[] {
+function listUsual(readings: readonly EarningsRange[]): RawEarningsTransaction[] {
   const usual = Map.groupBy(readings.flatMap(({ transactions }) => transactions), createTransactionKey);
   for (const [key, equal] of usual) usual.set(key, equal.slice(0, Math.floor(equal.length / readings.length)));
   return listDifferent([...readings, { equalOnPage: [...usual] }]);
