@@ -8,6 +8,7 @@ import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import type { PageFetchResult } from '../scraper/pages/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
 import { createConnectionError } from '../scraper/pages/siteError.ts';
+import { toAnswers } from '../scraper/pages/testPage.ts';
 import type { AutoLoginResult } from './autoLogin/runner.ts';
 import type { ProgressReporter } from './progress.ts';
 
@@ -17,10 +18,11 @@ const { getAgencyState, updateAgencyState } = await import('../agencies/agencySt
 const { ESP_BATCHES_URL, ensureEspLogin } = await import('./gettyLogin.ts');
 const { noteSignOut } = await import('./sessionState.ts');
 
-/** What the window has when the site has refused the first request from there. */
-const AFTER_REFUSAL = { 'a renewal': { status: 200 }, 'a way out': 'another site' } as const;
+/** What the window has when a slow site has answered what these pages ask for by themselves. */
+const AFTER_ANSWER = { 'a renewal': { status: 200 }, 'a way out': 'another site', 'a page on the way': { status: 200 } } as const;
+const ANSWER_MS = 12_000;
 
-type Look = Partial<PageFetchResult> | 'sign-in page' | 'another site' | 'a page on the way' | keyof typeof AFTER_REFUSAL | Error;
+type Look = Partial<PageFetchResult> | 'sign-in page' | 'another site' | keyof typeof AFTER_ANSWER | Error;
 
 const SIGNED_IN: Look = { status: 200 };
 const SIGNED_OUT: Look = { status: 401 };
@@ -32,6 +34,10 @@ beforeEach(() => {
   updateAgencyState('getty', { enabled: true, status: 'loggedIn' });
 });
 
+function isWaiting(shown: Look): shown is keyof typeof AFTER_ANSWER {
+  return typeof shown === 'string' && shown in AFTER_ANSWER;
+}
+
 /**
  * Signs in at a site that shows one of `looks` at each load. Resolves to the steps that were taken, and the error's kind.
  */
@@ -39,30 +45,33 @@ async function signIn(
   looks: Look[], saved: AutoLoginResult['status'] = 'noCredentials', byHand = true, isUnattended = false, onSaved = () => {},
 ) {
   const steps: string[] = [];
+  const clock = createTestClock();
   let shown: Look;
+  let loadedAt = 0;
+  const look = (): Look => {
+    if (isWaiting(shown) && clock.now() >= loadedAt + ANSWER_MS) shown = AFTER_ANSWER[shown];
+    return shown;
+  };
   const window: Partial<ScrapeWindow> = {
     load: async () => {
       steps.push('look');
       shown = looks.shift()!;
+      loadedAt = clock.now();
       if (shown instanceof Error) throw shown;
     },
     getUrl: () => {
-      const isElsewhere = shown === 'another site' || shown === 'a page on the way';
-      if (shown === 'a page on the way') shown = SIGNED_IN;
-      if (isElsewhere) return 'https://login.example.com/';
+      if (look() === 'another site' || shown === 'a page on the way') return 'https://login.example.com/';
       return shown === 'sign-in page' ? new URL('/sign-in', ESP_BATCHES_URL).href : ESP_BATCHES_URL;
     },
     runScript: async () => {
-      if (shown === 'another site') return SIGNED_IN as never;
-      if (shown !== 'a renewal' && shown !== 'a way out') return (shown instanceof Error ? SIGNED_OUT : shown) as never;
-      shown = AFTER_REFUSAL[shown];
-      return SIGNED_OUT as never;
+      if (look() === 'another site') return SIGNED_IN as never;
+      return (isWaiting(shown) || shown instanceof Error ? SIGNED_OUT : shown) as never;
     },
-    isLoading: () => false,
-    getAnswers: async () => [],
+    isLoading: () => look() === 'a page on the way',
+    getAnswers: async () => (isWaiting(look()) ? toAnswers([null]) : []),
   };
   const report = ((stage: string) => steps.push(stage)) as unknown as ProgressReporter;
-  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock: createTestClock(), isUnattended, report }, {
+  const error = await ensureEspLogin({ scrapeWindow: window as ScrapeWindow, clock, isUnattended, report }, {
     autoLoginWithStored: async () => {
       steps.push('saved');
       onSaved();

@@ -1,9 +1,9 @@
 import { isLeftPage, LoadError } from '../../platform/errors.ts';
 import { debug } from '../../platform/logger.ts';
 import type { Clock } from '../common/clock.ts';
-import { isPageOf } from '../scraper/getty/accountManagement.ts';
+import { isPageOf, waitForSite } from '../scraper/getty/accountManagement.ts';
 import { contributorSite } from '../scraper/getty/sites.ts';
-import { createDrawnLook, pollPage } from '../scraper/pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../scraper/pages/pageLoading.ts';
 import { lookInPage } from '../scraper/pages/pageScript.ts';
 import { type PageFetchResult, requestJson } from '../scraper/pages/requestKit.ts';
 import type { ScrapeWindow } from '../scraper/pages/scrapeWindow.ts';
@@ -21,11 +21,8 @@ export const ESP_BATCHES_URL = `${contributorSite.origin}/contribute/batches`;
 const SESSION_PROBE_PATH = '/api/account/v1/users/current';
 
 const SESSION_CHECK = 'session check';
-const ARRIVAL_TIMEOUT_MS = 5000;
 /** The script that asks the site can come late. */
 const RENEWAL_SETTLED_MS = 2000;
-/** A page can also go on waiting for its news, and each ended session costs as much. */
-const RENEWAL_TIMEOUT_MS = 10_000;
 
 /** The ways to sign in, so that a test can stand in for them. */
 const waysIn = { autoLoginWithStored, loginAgency };
@@ -84,20 +81,20 @@ function openEspAndCheck(scrapeWindow: ScrapeWindow, clock: Clock): Promise<bool
       if (!(error instanceof LoadError)) throw error;
     }
     // Another site can stand on the way and lead on by itself. If it stays, it asks for the login, whatever it answers to a request.
-    const isThere = async (): Promise<boolean> => isPageOf(contributorSite, scrapeWindow);
-    if (!await pollPage(isThere, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock })) return false;
+    const isThere = (): boolean => isPageOf(contributorSite, scrapeWindow);
+    if (!isThere() && !await waitForSite(scrapeWindow, contributorSite, clock)) return false;
     const probe = async (): Promise<Pick<PageFetchResult, 'status' | 'code'>> => {
       const answer = await requestJson(scrapeWindow, SESSION_PROBE_PATH).catch((error: unknown) => {
         if (!isLeftPage(error)) throw error;
       });
       // Meanwhile, the page can have made way for that of another site.
-      return answer && await isThere() ? answer : { status: 401 };
+      return answer && isThere() ? answer : { status: 401 };
     };
     let answer = await probe();
     if (answer.status === 401) {
       // The page can renew a session that has run out, as soon as the site has refused its own first request.
       const look = createDrawnLook(scrapeWindow, async () => !scrapeWindow.isLoading(), clock, { getSettledMs: () => RENEWAL_SETTLED_MS });
-      await pollPage(look, { timeoutMs: RENEWAL_TIMEOUT_MS, clock });
+      await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock });
       answer = await probe();
     }
     const { status, code } = answer;

@@ -10,10 +10,10 @@ import { SiteError } from '../pages/siteError.ts';
 import { accountSite, contributorSite } from './sites.ts';
 
 const ENTRY_PATH = '/Account';
-const LINK_TIMEOUT_MS = 20_000;
-/** As long as any page may take. */
-const ARRIVAL_TIMEOUT_MS = 90_000;
-const LOOK_INTERVAL_MS = 200;
+/** Several pages can be on the way, and each of them slow. */
+const ARRIVAL_TIMEOUT_MS = 120_000;
+/** A page that has stayed for so long doesn't lead on by itself. */
+const STAYING_MS = 10_000;
 /** On the way to a page there are several others, each of which can fail. */
 const MOST_ATTEMPTS = 8;
 
@@ -28,39 +28,44 @@ export function openAccountPage<Found>(scrapeWindow: ScrapePage, request: PageRe
     // Another page can stand at the first address, such as the site's news: then only the second shows that there is no session.
     for (const page of [accountSite.origin + ENTRY_PATH, wanted]) {
       await scrapeWindow.load(page);
-      await waitForScripts(scrapeWindow, step, clock);
-      if (!isPageOf(accountSite, scrapeWindow)) await handOver(scrapeWindow, step, clock);
+      await reachAccountSite(scrapeWindow, step, clock);
     }
     return openPage(scrapeWindow, accountSite, { ...request, isOpen: scrapeWindow.getUrl() === wanted, attempts: 1 });
   });
 }
 
-/** Follows the contributor site's own link, by which the other site gets to know who comes. */
-async function handOver(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
-  info('[getty] Opening Account Management through the contributor site.');
-  const waiting = { timeoutMs: LINK_TIMEOUT_MS, intervalMs: LOOK_INTERVAL_MS, clock };
+/** Without a session, the window comes to the contributor site, whose own link tells the other one who comes. */
+async function reachAccountSite(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
   const { host } = new URL(accountSite.origin);
-  // On the way there can be pages that lead on by themselves. The one for logging in does so for whoever is logged in.
-  const isFollowed = await pollPage(async () => isPageOf(accountSite, scrapeWindow)
-    || (isPageOf(contributorSite, scrapeWindow) && lookInPage(scrapeWindow, followAccountLink, host)), waiting);
-  const hasArrived = isFollowed && await pollPage(async () => {
-    const isThere = isPageOf(accountSite, scrapeWindow) && !scrapeWindow.isLoading();
-    // An error page gives no session: the next page would look as if one had ended.
-    requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
-    return isThere;
-  }, { ...waiting, timeoutMs: ARRIVAL_TIMEOUT_MS });
-  if (hasArrived) return waitForScripts(scrapeWindow, step, clock);
-  // Its menu can be there for everybody, and lead to the sign-in page.
-  const view = { address: scrapeWindow.getUrl(), status: 0, isBotCheck: false };
-  if (!isPageOf(accountSite, scrapeWindow)) requireSitePage(contributorSite, step, new URL(contributorSite.origin), view);
+  let isFollowed = false;
+  const hasArrived = await waitForSite(scrapeWindow, accountSite, clock, async () => {
+    if (isFollowed || !isPageOf(contributorSite, scrapeWindow)) return;
+    isFollowed = await lookInPage(scrapeWindow, followAccountLink, host) ?? false;
+    if (isFollowed) info('[getty] Opening Account Management through the contributor site.');
+  });
+  // An error page gives no session: the next page would look as if one had ended.
+  requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
+  if (hasArrived) return;
+  const address = scrapeWindow.getUrl();
+  // The link can be there for everybody, and lead to the sign-in page. A page that could not be loaded has no address.
+  if (address) requireSitePage(contributorSite, step, new URL(contributorSite.origin), { address, status: 0, isBotCheck: false });
   throw new SiteError('The contributor site did not lead to Account Management.');
 }
 
-/** It can be the page itself that asks for a session, and leads back when there is none. Whoever leaves it before gets none. */
-async function waitForScripts(scrapeWindow: ScrapePage, step: string, clock: Clock): Promise<void> {
-  const look = createDrawnLook(scrapeWindow, async () => !scrapeWindow.isLoading() || null, clock);
-  await pollPage(look, { timeoutMs: LINK_TIMEOUT_MS, clock });
-  requireNoTrouble(accountSite, step, await getPageStatus(scrapeWindow));
+/**
+ * Waits until the window stays on a page of the site, and gives false when it stays elsewhere: the pages on the way can lead on by themselves,
+ * as that for logging in does for whoever is logged in. `lookAround` is called on each of them.
+ */
+export async function waitForSite(
+  scrapeWindow: ScrapePage, site: AgencySite, clock: Clock, lookAround = async (): Promise<void> => {},
+): Promise<boolean> {
+  const look = createDrawnLook(scrapeWindow, async () => {
+    if (scrapeWindow.isLoading()) return false;
+    await lookAround();
+    return scrapeWindow.getUrl();
+  }, clock, { getSettledMs: () => (isPageOf(site, scrapeWindow) ? 0 : STAYING_MS) });
+  await pollPage(look, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock });
+  return isPageOf(site, scrapeWindow);
 }
 
 export function isPageOf({ origin }: AgencySite, scrapeWindow: ScrapePage): boolean {

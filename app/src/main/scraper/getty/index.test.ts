@@ -5,7 +5,7 @@ import { inspect } from 'node:util';
 import { type Item, getStage } from '../../../../../tests/sites/contributor.ts';
 import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { PRIVATE_TEXTS, createGettyRecords, getPublicPath, listPublicItems } from '../../../../../tests/sites/records/getty.ts';
-import { page, redirect, type Route, type SiteRequest } from '../../../../../tests/sites/site.ts';
+import { page, redirect, type Route, type SiteRequest, type Trouble } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { ScrapeSuccess } from '../../../shared/agencies.ts';
@@ -229,7 +229,12 @@ test('a site that fails while it hands over to the account has not ended the ses
   passDays(1);
   await signIn();
   const window = await openWindow();
-  site.trouble = { kind: 'status', status: 503, path: '/sso', times: 2 };
+  const troubles: Trouble[] = [{ kind: 'drop' }, { kind: 'status', status: 503 }];
+  let attempt = -1;
+  site.trouble = ({ path }) => {
+    if (path === '/Account') attempt += 1;
+    return (path === '/sso' && troubles[attempt]) || null;
+  };
   assert.ok((await getAccountSummary(window, getAgency('getty'))).contributorId);
   site.trouble = null;
   await window.close();
