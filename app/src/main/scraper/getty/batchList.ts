@@ -10,12 +10,14 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { contributorSite, publicSite } from './sites.ts';
 
-/** The contributor's batches as their pages show them. No update opens these: the interface behind them tells the same much faster. */
+/**
+ * The contributor's batches as their pages show them, for a scan of the portfolio that `includeBatches`. No update does: the interface behind these
+ * pages tells the same much faster.
+ */
 
 type BatchCard = NonNullable<ReturnType<typeof readBatchCard>>;
 export type Contribution = BatchCard['rows'][number] & { batch?: ReturnType<typeof createBatchSummary> };
 
-const LIST_TIMEOUT_MS = 15_000;
 const ROWS_TIMEOUT_MS = 15_000;
 const NEXT_PAGE_TIMEOUT_MS = 10_000;
 const maximumGettyBatchPages = 100;
@@ -29,8 +31,6 @@ export async function getGettyBatchAssetDetails(scrapeWindow: ScrapePage, clock:
     step: 'batch list',
     address: '/contribute',
     proof: CARD,
-    isWhole: () => true,
-    timeoutMs: LIST_TIMEOUT_MS,
     failure: 'Getty ESP batch list did not finish loading.',
     clock,
   });
