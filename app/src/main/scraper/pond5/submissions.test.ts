@@ -21,9 +21,10 @@ async function sync(lists: Parameters<typeof createUploadsPage>[0], knownAssetId
   await clock.sleep(60_000);
   const scrapeWindow = createUploadsPage(lists);
   try {
-    return await syncPond5Submissions({
+    const result = await syncPond5Submissions({
       db, scrapeWindow: scrapeWindow as never, agency: getAgency('pond5'), knownAssetIds, agencyId: 'pond5', log: () => {}, clock,
     });
+    return { ...result, loads: scrapeWindow.loads.length };
   } finally {
     assert.equal(scrapeWindow.getStatus(), '30');
   }
@@ -54,6 +55,14 @@ test('items follow their lists, and what left them is online or gone', async () 
 test('a list is read from its first page, also behind one that has several', async () => {
   await sync({ 20: [[[1]], [[2]]], 22: [[[3]], [[4]]] });
   assert.deepEqual(Object.keys(readStatuses()), ['1', '2', '3', '4']);
+});
+
+test('an empty list is looked at twice only where a stored item would count as gone', async () => {
+  const { loads } = await sync({});
+  await sync({ 22: [[[1, 'Rejected']]] });
+  const online = new Set(['1']);
+  assert.equal((await sync({ 22: [[[1, 'Rejected']]] }, online)).loads, loads);
+  assert.equal((await sync({}, online)).loads, loads + 2);
 });
 
 test('a list that cannot be read saves nothing', async () => {

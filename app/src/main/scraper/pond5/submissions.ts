@@ -1,7 +1,7 @@
 import { warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { systemClock } from '../../common/clock.ts';
-import { getFirstUpload, type NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
+import { getFirstUpload, getSubmissionIds, type NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { findItems, readPages } from '../items/itemScan.ts';
 import {
@@ -11,7 +11,7 @@ import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { openItemLists } from './portfolio.ts';
 import { normalizeAsset, ONLINE_FILTER, OPEN_STATUSES, STATUS_FILTERS, SUBMISSION_STATUS } from './submissionStatus.ts';
-import { createUploadsList, setFilter } from './uploadsPage.ts';
+import { createUploadsList, openUploads, setFilter } from './uploadsPage.ts';
 
 export async function syncPond5Submissions(
   context: StatusSyncContext & { scrapeWindow: ScrapeWindow; agency: AgencyConfig },
@@ -21,6 +21,10 @@ export async function syncPond5Submissions(
   async function readLists(): Promise<StatusLists> {
     const submissions: NormalizedSubmission[] = [];
     for (const { value, status } of STATUS_FILTERS) {
+      // `readPages` looks twice at an empty list, as what is stored of it would count as gone. Where no such item is left, once is enough.
+      const metIds = new Set(submissions.map(({ sourceId }) => sourceId));
+      const canLose = getSubmissionIds(db, agencyId, { statuses: [status] }).some(id => !metIds.has(id));
+      if (!canLose && (await openUploads(scrapeWindow, value, clock)).rows.length === 0) continue;
       let count = 0;
       for await (const { rows } of readPages(createUploadsList(scrapeWindow, value, clock))) {
         count += rows.length;
