@@ -80,7 +80,12 @@ async function readAllTimeFigures(scrapeWindow: ScrapePage, clock: Clock): Promi
   return openPage(scrapeWindow, site, {
     ...request,
     isOpen: true,
-    find: async () => lookInPage(scrapeWindow, readFigures, PERIOD, await isWaiting(scrapeWindow) ? null : chooseAllTime),
+    find: async () => {
+      const figures = await lookInPage(scrapeWindow, readFigures, PERIOD);
+      // When the page was loaded once more, it has to be told again. But until it has its answers, it can also show the choice of before.
+      if (!figures && !await isWaiting(scrapeWindow)) await lookInPage(scrapeWindow, chooseAllTime, PERIOD);
+      return figures;
+    },
     getSettledMs: figures => (/^\D+$/.test(Object.values(figures).join('')) ? DASHES_SETTLED_MS : 0),
     failure: 'Pond5 all-time statistics did not load.',
   });
@@ -108,12 +113,9 @@ function chooseAllTime(_page: PageTools, period: string): void {
   choice.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-/** When the page was loaded once more, it has to be told again. But it can also draw its choices anew with each answer. */
-function readFigures(page: PageTools, period: string, choose: typeof chooseAllTime | null): Figures | null {
-  if (document.querySelector<HTMLSelectElement>(period)!.value !== 'all') {
-    choose?.(page, period);
-    return null;
-  }
+/** Null while the page shows another period. */
+function readFigures(page: PageTools, period: string): Figures | null {
+  if (document.querySelector<HTMLSelectElement>(period)?.value !== 'all') return null;
   return page.readNamed('.Grid-cell.u-spacing20px:has(.u-text26px)', card => (
     [page.text('.u-textUpperCase', card)?.toLowerCase(), page.text('.u-text26px', card)!]));
 }
