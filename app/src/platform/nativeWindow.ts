@@ -36,6 +36,8 @@ export interface NativeWindow {
   readState(): Promise<WindowState>;
 }
 
+type OpeningOptions = WindowOptions & { bounds: Size };
+
 interface OpeningWindow {
   target: Target;
   native: Promise<NativeWindow>;
@@ -69,13 +71,13 @@ export function expectFirstWindow(pid: number): void {
 }
 
 /** Resolves as soon as the page is there, which can be made ready while its window is still being hidden. */
-export function openNativeWindow(browser: BrowserProcess, options: WindowOptions): Promise<OpeningWindow> {
+export function openNativeWindow(browser: BrowserProcess, options: OpeningOptions): Promise<OpeningWindow> {
   const opening = (lastOpenings.get(browser) ?? Promise.resolve()).then(() => open(browser, options));
   lastOpenings.set(browser, opening.then(({ native }) => native).catch(() => {}));
   return opening;
 }
 
-async function open(browser: BrowserProcess, options: WindowOptions): Promise<OpeningWindow> {
+async function open(browser: BrowserProcess, options: OpeningOptions): Promise<OpeningWindow> {
   const x11 = await (desktop ??= openDesktop());
   const first = await takeFirstTarget(browser);
   endOfCatchingFirst = performance.now() + CATCH_TIMEOUT_MS;
@@ -85,7 +87,7 @@ async function open(browser: BrowserProcess, options: WindowOptions): Promise<Op
   const order = { address: url, olderWindows };
   // The application's own windows open while it starts, and don't wait for a thread.
   const thread = x11 && browser.session !== '' ? await (catchingThread ??= startCatchingThread().catch(() => null)) : null;
-  const opening = openTarget(browser, url, () => openPage(browser, url, options.background === true && !x11));
+  const opening = openTarget(browser, url, () => openPage(browser, url, options.background && !x11 ? options.bounds : null));
   const catching = thread ? catchInThread(thread, order, opening) : x11 && catchOpeningWindow(x11.display, order, opening);
   const target = await opening;
   return { target, native: takeControl(browser, target, x11, catching, options) };
@@ -144,9 +146,11 @@ async function openDesktop(): Promise<Desktop | null> {
   return display && { display, windows: controlWindows(display) };
 }
 
-async function openPage(browser: BrowserProcess, url: string, isMinimized: boolean): Promise<void> {
-  if (!isMinimized) return browser.openAppWindow(url);
-  await browser.connection.send('Target.createTarget', { url, newWindow: true, background: true, windowState: 'minimized' });
+/** A minimised window keeps the size with which it was opened until it is shown. */
+async function openPage(browser: BrowserProcess, url: string, minimized: Size | null): Promise<void> {
+  if (!minimized) return browser.openAppWindow(url);
+  const { width, height } = minimized;
+  await browser.connection.send('Target.createTarget', { url, newWindow: true, background: true, windowState: 'minimized', width, height });
 }
 
 function controlThroughDisplay(

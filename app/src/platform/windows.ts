@@ -139,7 +139,7 @@ export function createWindow(options: WindowOptions): AppWindow {
   async function open(): Promise<OpenWindow> {
     const browser = await acquireBrowser(session);
     try {
-      const { target, native } = await openNativeWindow(browser, options);
+      const { target, native } = await openNativeWindow(browser, { ...options, bounds: state.bounds });
       const placed = place(browser, native);
       // Without control of its window the page is of no use.
       placed.catch(() => closeTarget(browser, target.id));
