@@ -1,7 +1,5 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { Clock } from '../../common/clock.ts';
-import { isWaiting } from '../pages/pageAnswers.ts';
-import { pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -12,36 +10,25 @@ import { PAGE_HEADER } from './earningsPage.ts';
 import {
   type AdjustmentRow, createAdjustmentRow, createAdjustmentTransaction, describeForm, numberEqualAdjustments, parseShutterstockDate,
 } from './earningsRecords.ts';
-import { site } from './page.ts';
-import { createTableReader, getAnswer } from './tables.ts';
+import { getAnswer, site } from './page.ts';
+import { createTableReader } from './tables.ts';
 
 const PANEL = 'tabpanel-Adjustments';
-const ANSWER_TIMEOUT_MS = 15_000;
-/** How long the last page of the table has to stay as it is: its rows and its pager can be late, or there are none. */
-const LAST_PAGE_SETTLED_MS = 5000;
-/** The same, when the site has answered well. */
-const ANSWERED_SETTLED_MS = 2000;
 
 /** What the site has taken back or added since the account was opened. It has a tab of its own on the earnings page. */
 export async function scrapeAdjustments(scrapeWindow: ScrapePage, today: string, clock: Clock): Promise<SalesAnswer> {
-  const { length: askedBefore } = await scrapeWindow.getAnswers();
+  const before = await scrapeWindow.getAnswers();
   if (!(await inPage(scrapeWindow, openAdjustmentsTab, PANEL))) {
     warn('[shutterstock] Adjustments tab was not found.');
     return buildAdjustments([], today);
   }
-  const isAnswered = await pollPage(async () => !(await isWaiting(scrapeWindow, askedBefore)), { timeoutMs: ANSWER_TIMEOUT_MS, clock });
-  const hasGoodAnswer = isAnswered && await getAnswer(scrapeWindow, askedBefore) === 'good';
-  const { rows } = await createTableReader(scrapeWindow, clock)({ table: `#${PANEL} table`, pager: `#${PANEL}` }, {
-    label: 'Adjustments',
-    ...(hasGoodAnswer
-      ? { lastPageSettledMs: ANSWERED_SETTLED_MS, noRowsSettledMs: ANSWERED_SETTLED_MS } : { lastPageSettledMs: LAST_PAGE_SETTLED_MS }),
-  });
-  const isShown = rows.length > 0 || await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`);
-  if (!isShown) {
-    const answer = await getAnswer(scrapeWindow, askedBefore) ?? (isAnswered ? 'good' : 'error');
+  const readTable = createTableReader(scrapeWindow, clock);
+  const { rows } = await readTable({ table: `#${PANEL} table`, pager: `#${PANEL}` }, { label: 'Adjustments' });
+  if (rows.length === 0 && !(await inPage(scrapeWindow, hasElement, `#${PANEL} [data-testid*="EmptyState"]`))) {
+    const answer = await getAnswer(scrapeWindow, before);
     // Without a session, the page can have made way for that for logging in. The months' filters need not stay.
     const isStillThere = await inPage(scrapeWindow, hasElement, `#${PANEL}, ${PAGE_HEADER}`);
-    if (answer === 'error' || !isStillThere) throw new Error('Shutterstock adjustments: no answer.');
+    if (answer === 'refused' || answer === 'open' || !isStillThere) throw new Error('Shutterstock adjustments: no answer.');
     if (await inPage(scrapeWindow, showsAdjustments)) throw createStructureError(site, 'adjustments');
   }
   info(`[shutterstock] Adjustments: ${rows.length}`);

@@ -1,7 +1,7 @@
+import type { ScriptAnswer } from '../../../platform/types.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { StoredSales } from '../../database/records.ts';
-import { isWaiting } from '../pages/pageAnswers.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -10,8 +10,8 @@ import {
   areTabsOf, buildProductSales, countDownloads, findWithoutTab, isWholeTable, parseProductTab, type ProductSales, type ProductTab,
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
-import { site } from './page.ts';
-import { createAwaitedLook, createTableReader, getAnswer, type TablePlace, type TableReader } from './tables.ts';
+import { getAnswer, site } from './page.ts';
+import { createTableReader, type TablePlace, type TableReader } from './tables.ts';
 
 /** What opens when a day is clicked: a tab for each product, with a table of the items that sold. */
 
@@ -33,6 +33,8 @@ interface Day {
 /** One of the times that the day is opened. */
 interface Look extends Day {
   readTable: TableReader;
+  /** How the site had answered until then. */
+  before: readonly ScriptAnswer[];
   tabs: readonly ProductTab[];
   /** The page was loaded for it: nothing can be left there from another day. */
   isAnew: boolean;
@@ -50,21 +52,14 @@ const OTHER_SALES = 'the day has other sales than the month’s table';
 
 /** Each of the day's requests can fail once: that for its products, and those for their tables. The last look has a new page. */
 const ATTEMPTS = 3;
-const TABS_TIMEOUT_MS = 20_000;
 const CLOSE_TIMEOUT_MS = 3000;
 
-/** How long the tabs have to stay as they are: those that agree with the month's table, and others. */
-const TABS_SETTLED_MS = 100;
-const OTHER_TABS_SETTLED_MS = 3000;
-/** How long a table has to stay as it is when it doesn't agree with the month's. */
-const OTHER_ROWS_SETTLED_MS = 1500;
+/** How long tabs have to stay that don't agree with the month's table: they can be those of the day before. */
+const OTHER_TABS_SETTLED_MS = 2000;
 
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
   let trusted: TableReader | null = createTableReader(scrapeWindow, clock);
-  /** How many answers the page had awaited before the last step. */
-  let askedBefore = 0;
-  const countAsked = async (): Promise<void> => { askedBefore = (await scrapeWindow.getAnswers()).length; };
 
   /** The day's sales of items, and the reason why there can be more, or null. Fails when the site shows none. */
   return function scrapeDailyEarnings(day: Day) {
@@ -80,7 +75,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
         await reopenMonth();
         readTable = createTableReader(scrapeWindow, clock);
       }
-      await countAsked();
+      const before = await scrapeWindow.getAnswers();
       if (!(await inPage(scrapeWindow, clickElement, `[data-testid="DateLinkCell-${saleDate}"]`))) {
         throw new Error(`Shutterstock earnings date could not be opened: ${saleDate}`);
       }
@@ -88,7 +83,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
         const tabs = await waitForDailyProductTabs(row);
         const isOfDay = areTabsOf(row, tabs);
         if (!isOfDay && !isAnew) throw new Error(OTHER_SALES);
-        const look = { ...day, readTable: readTable!, tabs, isAnew, isLast };
+        const look = { ...day, readTable: readTable!, before, tabs, isAnew, isLast };
         products = await readProducts(look, products);
         const found = addUpProducts(look, products);
         if (isOfDay && found.reason === null) trusted = readTable;
@@ -118,38 +113,26 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     const { row, isFresh, tabs, isAnew, isLast } = look;
     const amount = parseMoney(row[product.column]) ?? 0;
     const { tab, rows } = await look.readTable(DIALOG, {
-      label: product.label, isWhole: view => isWholeTable(view, amount), lastPageSettledMs: OTHER_ROWS_SETTLED_MS, acceptsOldRows: isAnew,
+      label: product.label, isWhole: view => isWholeTable(view, amount), acceptsOldRows: isAnew,
     });
     const { count } = parseProductTab(tab!)!;
     // The tabs were those of the day before, which can have sold as much.
     if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
     const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
-    const hasAnswer = await isAnswered();
+    // Otherwise a table can be empty because its rows are still to come, or never will.
+    const hasAnswer = await getAnswer(scrapeWindow, look.before) === 'good';
     const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || hasAnswer);
-    await countAsked();
     return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast && hasAnswer, mayBeGone });
   }
 
   /** The products of which something was sold. */
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
     const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
-    const isAwaited = createAwaitedLook(scrapeWindow, clock);
-    const readTabs = async () => {
-      const texts = await lookInPage(scrapeWindow, readTabBar, DIALOG.tabs!);
-      return texts && { texts, canChange: await isAwaited() };
-    };
-    const look = createSettledLook(readTabs, ({ texts, canChange }) => {
-      if (areTabsOf(row, parseTabs(texts))) return TABS_SETTLED_MS;
-      return canChange ? null : OTHER_TABS_SETTLED_MS;
-    }, clock);
-    const tabs = parseTabs((await pollPage(look, { timeoutMs: TABS_TIMEOUT_MS, intervalMs: 50, clock }))?.texts ?? []);
-    if (tabs.length === 0) throw new Error('Shutterstock daily product tabs did not stabilize.');
+    const readTabs = async () => parseTabs(await lookInPage(scrapeWindow, readTabBar, DIALOG.tabs!) ?? []);
+    const look = createDrawnLook(scrapeWindow, readTabs, clock, { isWhole: tabs => areTabsOf(row, tabs), getSettledMs: () => OTHER_TABS_SETTLED_MS });
+    const tabs = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
+    if (!tabs?.length) throw new Error('Shutterstock daily product tabs did not stabilize.');
     return tabs;
-  }
-
-  /** Otherwise a table can be empty because its rows are still to come, or never will. */
-  async function isAnswered(): Promise<boolean> {
-    return !(await isWaiting(scrapeWindow, askedBefore)) && ['good', null].includes(await getAnswer(scrapeWindow, askedBefore));
   }
 
   /** Never fails: who opens the next day looks whether it has worked. */

@@ -8,7 +8,7 @@ const view: PeriodView = { year: '2018', month: '8', rows: [], hasDays: false, i
 const onDays = (...days: string[]) => days.map(day => [day]);
 
 for (const [situation, changes, settledMs] of [
-  ['its days, also with a neighbour\'s and their sum', { rows: onDays('8/15/2018', '08/01/2018', '7/31/2018', 'Total') }, 1000],
+  ['its days, also with a neighbour\'s and their sum', { rows: onDays('8/15/2018', '08/01/2018', '7/31/2018', 'Total') }, 0],
   ['the days of another month', { rows: onDays('7/31/2018', '7/1/2018', '8/1/2018') }, null],
   ['days that are written otherwise', { rows: onDays('1. August 2018') }, 3000],
   ['another month in the filter', { rows: onDays('8/1/2018'), month: '7' }, null],

@@ -1,8 +1,9 @@
+import type { ScriptAnswer } from '../../../platform/types.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
-import { isWaiting, noteAnswers } from '../pages/pageAnswers.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { noteAnswers } from '../pages/pageAnswers.ts';
+import { createDrawnLook, createSettledLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -11,8 +12,8 @@ import type { LackingSales } from '../sales/answers.ts';
 import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
-import { findInState, type PageState, site } from './page.ts';
-import { createAwaitedLook, findRows, getAnswer } from './tables.ts';
+import { findInState, getAnswer, type PageState, site } from './page.ts';
+import { findRows } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
 
@@ -37,12 +38,8 @@ const MENU_TIMEOUT_MS = 20_000;
 const MENU_OPENS_MS = 5000;
 /** How long the menu of years has to stay without the wanted one: it can still be filling. */
 const YEARS_SETTLED_MS = 3000;
-const MONTH_TIMEOUT_MS = 30_000;
-/** How long a month has to stay as it is: an empty one can be one whose rows are still to come. */
-const ROWS_SETTLED_MS = 1000;
+/** How long a month has to stay without rows: they can still be to come. */
 const NO_ROWS_SETTLED_MS = 3000;
-/** Pages ask again for what was refused, mostly after a second. */
-const REFUSED_SETTLED_MS = 500;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
   await openPage(scrapeWindow, site, {
@@ -86,9 +83,9 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: numbe
 }
 
 /**
- * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless the page has days of it, or a
- * request has failed or stays open: then it has to be looked at once more. As that can be another request, which always does so, a good
- * answer to any is enough there, or none at all; but where one has failed or is still open, the month is doubtful.
+ * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless the page has days of it, or not
+ * everything was answered well: then it has to be looked at once more. As that can be another request, which always fails, one good
+ * answer is enough there, but the month is doubtful.
  */
 export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
@@ -98,35 +95,28 @@ export async function selectMonth(
   if (isRepetition && await inPage(scrapeWindow, hasValue, ELEMENTS.month, String(number))) {
     await selectFilterValue(scrapeWindow, 'month', number! % 12 + 1, clock);
   }
-  const askedBeforeYear = await selectFilterValue(scrapeWindow, 'year', year!, clock);
-  const askedBefore = await selectFilterValue(scrapeWindow, 'month', number!, clock) ?? askedBeforeYear ?? 0;
-  const isStillAwaited = createAwaitedLook(scrapeWindow, clock);
-  /** Until the site has answered, the page can go on showing the month before, or this one as it was at the last visit. */
-  const readMonth = async () => {
+  const beforeYear = await selectFilterValue(scrapeWindow, 'year', year!, clock);
+  const before = await selectFilterValue(scrapeWindow, 'month', number!, clock) ?? beforeYear ?? [];
+  const look = createDrawnLook(scrapeWindow, async () => {
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
-    if (!view) return null;
-    const isAwaited = await isWaiting(scrapeWindow, askedBefore);
-    const answer = await getAnswer(scrapeWindow, askedBefore);
-    // In the place of days, there can be the sentence of an error.
-    const isShown = view.rows.some(isOfDay);
-    const isComing = isShown || isRepetition ? await isStillAwaited() : isAwaited;
-    return { ...view, isAwaited, isShown, answer, isLoading: isComing || (view.isLoading && !isShown) };
-  };
-  const look = createSettledLook(readMonth, view => (
-    view.answer === 'error' && !view.isAwaited ? REFUSED_SETTLED_MS : getSettledMs(view, month)), clock);
-  const view = await pollPage(look, { timeoutMs: MONTH_TIMEOUT_MS, intervalMs: 150, clock });
+    return view && { ...view, answer: await getAnswer(scrapeWindow, before) };
+  }, clock, { getSettledMs: view => (view.answer === 'refused' ? 0 : getSettledMs(view, month)) });
+  const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock });
   if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  const { rows, hasDays, isAwaited, isShown, answer } = view;
-  if (answer === 'error' || (answer === 'mixed' && !isShown && !isRepetition)) throw await createRefusal(scrapeWindow, month);
+  const { rows, hasDays, answer } = view;
+  const isShown = rows.some(isOfDay);
+  const isProven = isShown || answer === 'good' || (answer === 'mixed' && isRepetition);
+  if (answer === 'refused' || !isProven) throw await createRefusal(scrapeWindow, month);
   if (isShown) {
-    await noteAnswers(scrapeWindow);
+    // What stays open can be the month itself, in whose place the page shows what it has kept.
+    if (answer !== 'open') await noteAnswers(scrapeWindow);
     return { cells: rows, isDoubtful: false };
   }
   if (hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
   }
-  return { cells: [], isDoubtful: answer === 'mixed' || isAwaited };
+  return { cells: [], isDoubtful: answer === 'mixed' };
 }
 
 async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<SiteError> {
@@ -134,11 +124,10 @@ async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<S
   return new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
 }
 
-/**
- * Gives how many answers the page had awaited before it asked for what is chosen now: none when the site has loaded the page anew for it, as after
- * a refused answer. Null when it was chosen already.
- */
-async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock): Promise<number | null> {
+/** Gives how the site had answered until the page asked for what is chosen now; null when it was chosen already. */
+async function selectFilterValue(
+  scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock,
+): Promise<ScriptAnswer[] | null> {
   const name = ELEMENTS[filter];
   if (await inPage(scrapeWindow, hasValue, name, String(value))) return null;
   await inPage(scrapeWindow, closeMenus);
@@ -146,10 +135,7 @@ async function selectFilterValue(scrapeWindow: ScrapePage, filter: 'year' | 'mon
   await showMenu(scrapeWindow, name, clock);
   const before = await scrapeWindow.getAnswers();
   const choose = () => lookInPage(scrapeWindow, chooseEntry, findMenus, name, value);
-  if (await pollPage(choose, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock })) {
-    const answers = await scrapeWindow.getAnswers();
-    return before.every(({ asked }, index) => answers[index]?.asked === asked) ? before.length : 0;
-  }
+  if (await pollPage(choose, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock })) return before;
   throw new Error(`Could not select ${value} from the ${filter} menu of the Shutterstock earnings page.`);
 }
 
@@ -160,15 +146,14 @@ async function showMenu(scrapeWindow: ScrapePage, filter: string, clock: Clock):
   if (!await pollPage(hasMenu, { timeoutMs: MENU_OPENS_MS, intervalMs: 50, clock })) await inPage(scrapeWindow, openMenu, filter);
 }
 
-/** How long the page must stay as it is to prove the month; null when it shows another one, or is still loading. */
-export function getSettledMs(view: PeriodView, month: string): number | null {
-  const { rows, isLoading } = view;
-  if (isLoading || `${view.year}-${view.month?.padStart(2, '0')}` !== month) return null;
+/** How long the page must stay as it is at least to prove the month; null when it shows another one, or is still loading. */
+export function getSettledMs({ year, month: number, rows, isLoading }: PeriodView, month: string): number | null {
+  if (`${year}-${number?.padStart(2, '0')}` !== month) return null;
   const days = rows.flatMap(([date]) => parseShutterstockDate(date!) ?? []);
-  // There are none, or the site writes them otherwise, and that can be told.
-  if (days.length === 0) return NO_ROWS_SETTLED_MS;
   // A neighbour's day can stand among them.
-  return days.filter(day => day.startsWith(month)).length > days.length / 2 ? ROWS_SETTLED_MS : null;
+  if (days.length > 0) return days.filter(day => day.startsWith(month)).length > days.length / 2 ? 0 : null;
+  // There are none, or the site writes them otherwise, and that can be told.
+  return isLoading && !rows.some(isOfDay) ? null : NO_ROWS_SETTLED_MS;
 }
 
 /** Whether the row begins with a day, however the site writes it. */

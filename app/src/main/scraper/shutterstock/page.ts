@@ -1,5 +1,7 @@
+import type { ScriptAnswer } from '../../../platform/types.ts';
 import { addresses } from '../../addresses.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
+import { isWaiting } from '../pages/pageAnswers.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -21,6 +23,18 @@ export interface PageState {
   page?: unknown;
   sortOrder?: unknown;
   dehydratedState?: { queries?: { state?: { data?: { details?: { account?: { createTime?: unknown } } } } }[] } | null;
+}
+
+/** How the site has answered what its page has asked: "open" when it has not, "mixed" when only in part. */
+type Answer = 'good' | 'mixed' | 'refused' | 'open';
+
+/** Leaves out what the page had asked `before`. When it was loaded anew since then, it has asked for other things. */
+export async function getAnswer(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<Answer> {
+  const answers = (await scrapeWindow.getAnswers()).filter(({ asked }, index) => asked !== before[index]?.asked);
+  const statuses = answers.flatMap(({ canAsk, status }) => (canAsk ? [] : status ?? []));
+  const good = statuses.filter(status => status > 0 && status < 400);
+  if (good.length === statuses.length && !(await isWaiting(scrapeWindow))) return 'good';
+  return good.length > 0 ? 'mixed' : statuses.length > 0 ? 'refused' : 'open';
 }
 
 /** What `pick`, which runs in the page, takes of the state; null while the page has none. */

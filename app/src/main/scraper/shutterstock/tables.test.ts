@@ -7,23 +7,23 @@ import { createTableReader, type TableView } from './tables.ts';
 import { createItemRow } from './testEarningsPage.ts';
 
 /** A page that another one follows, for as long as it has to stay. */
-const stays = (file: string): [string, boolean, boolean][] => Array(14).fill([file, true, true]);
+const stays = (file: string): [string, boolean, boolean][] => Array(25).fill([file, true, true]);
 
 /** Reads two tables, which are whole with so many rows, of a page whose looks show these items. A last look stays. */
 async function readTables(
   looks: [file: string, isWanted?: boolean, hasNextPage?: boolean][], rowCount: number, acceptsOldRows = false,
 ): Promise<string[]> {
-  let count = 0;
+  const shown = new Set<string>();
   const showTable = () => {
-    count += 1;
     const [file, isWanted = true, hasNextPage = false] = looks.length > 1 ? looks.shift()! : looks[0]!;
+    shown.add(file);
     return { isWanted, hasNextPage, tab: '', rows: file ? [createItemRow([file, 1, 0.1])] : [] };
   };
-  // Each look finds another request that was refused.
-  const page = Object.assign(createTestPage(() => ({}), { showTable }), { getAnswers: async () => toAnswers(Array<number>(count).fill(500)) });
+  // For each table, there was a request that was refused.
+  const page = Object.assign(createTestPage(() => ({}), { showTable }), { getAnswers: async () => toAnswers(Array<number>(shown.size).fill(500)) });
   const readTable = createTableReader(page, createTestClock());
   const isWhole = ({ rows }: TableView): boolean => rows.length >= rowCount;
-  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', isWhole, lastPageSettledMs: 1, acceptsOldRows })
+  const read = () => readTable({ table: '', pager: '' }, { label: 'Items', isWhole, acceptsOldRows })
     .then(({ rows }) => rows.map(({ item }) => item.sourceAssetId).join(' '), (error: Error) => error.message);
   return [await read(), await read()];
 }
@@ -37,7 +37,7 @@ test('rows count when they were not shown before: for another tab, page or day',
 
 test('a page that has its number some seconds before its rows is waited for, whatever it shows until then', async () => {
   for (const file of ['', '1']) {
-    const looks: [string][] = [...stays('1'), ...Array(35).fill([file]), ['2'], ['2'], ['3']];
+    const looks: [string][] = [...stays('1'), ...Array(35).fill([file]), ...Array(30).fill(['2']), ['3']];
     assert.deepEqual(await readTables(looks, 3), ['1 2', '3']);
   }
 });

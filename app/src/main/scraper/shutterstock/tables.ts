@@ -1,9 +1,9 @@
 import type { Clock } from '../../common/clock.ts';
-import { isWaiting } from '../pages/pageAnswers.ts';
-import { createSettledLook, pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { getAnswer } from './page.ts';
 
 /** The tables of the earnings page that have pages: the items of a day's products, and the adjustments. */
 
@@ -35,23 +35,15 @@ interface TableRequest {
   label: string;
   /** Whether nothing can be missing; absent where nothing tells. */
   isWhole?: (view: TableView) => boolean;
-  /** How long the last page has to stay as it is otherwise. */
-  lastPageSettledMs: number;
-  /** How long a page without rows of its own has to stay so. */
-  noRowsSettledMs?: number;
-  /** Takes also rows that were shown before, if they stay and nothing can be missing with them. */
+  /** Takes also rows that were shown before, if nothing can be missing with them. */
   acceptsOldRows?: boolean;
 }
 
 export type TableReader = ReturnType<typeof createTableReader>;
 
-/** How long a page has to stay as it is where another one follows: rows of the one before can take some time to fade. */
-const PAGE_SETTLED_MS = 600;
-const PAGE_TIMEOUT_MS = 20_000;
-/** What stays open for longer when something is chosen, or looked at once more, is another request. */
-const LONGEST_ANSWER_MS = 15_000;
-const OLD_ROWS_SETTLED_MS = 3000;
-/** A page can have its number, and signs of loading in place of its rows, long before these come. */
+/** How long the last page has to stay as it is when nothing tells that it is whole: its pager can be late. */
+const LAST_PAGE_SETTLED_MS = 2000;
+/** A page can have its number, and old rows or signs of loading in place of its own, long before these come. */
 const NO_ROWS_SETTLED_MS = 10_000;
 /** What is left on the page is the last table, or the one before when its answer came late. Days can rightly be alike. */
 const RECENT_PAGES = 2;
@@ -64,34 +56,35 @@ export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
   let recentPages: string[] = [];
 
   return async function readTable(
-    place: TablePlace, { label, isWhole = () => false, lastPageSettledMs, noRowsSettledMs = NO_ROWS_SETTLED_MS, acceptsOldRows }: TableRequest,
+    place: TablePlace, { label, isWhole = () => false, acceptsOldRows }: TableRequest,
   ): Promise<TableView> {
     const rows: TableRow[] = [];
     for (let number = 1; ; number += 1) {
       const turn = String(clock.now());
-      const { length: askedBefore } = await scrapeWindow.getAnswers();
-      const isAwaited = createAwaitedLook(scrapeWindow, clock);
+      const before = await scrapeWindow.getAnswers();
+      const mustHaveRows = number > 1 || place.tabs !== undefined;
       /** What is shown for another tab: it can be that one's own, which is read later. */
       let firstRows: string | null = null;
-      const look = async () => {
+      const look = createDrawnLook(scrapeWindow, async () => {
         const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
         const shown = JSON.stringify(view?.rows);
         // Later, it can be the wanted page itself that makes way for the first one again.
         firstRows ??= view?.isWanted ? '' : shown;
         if (!view?.isWanted) return null;
         const isOld = view.rows.length > 0 && [...recentPages, firstRows].includes(shown);
-        const endsTable = isWhole({ ...view, rows: [...rows, ...view.rows] });
-        return view.rows.length > 0 && !endsTable && await isAwaited() ? null : { ...view, shown, isOld, endsTable };
-      };
-      const settledLook = createSettledLook(look, ({ rows: { length }, isOld, endsTable, hasNextPage }) => {
-        if (isOld || length === 0) return isOld && endsTable ? OLD_ROWS_SETTLED_MS : noRowsSettledMs;
-        return endsTable ? 0 : hasNextPage ? PAGE_SETTLED_MS : lastPageSettledMs;
-      }, clock);
-      const view = await pollPage(settledLook, { timeoutMs: PAGE_TIMEOUT_MS, intervalMs: 50, clock });
+        return { ...view, shown, isOld, endsTable: isWhole({ ...view, rows: [...rows, ...view.rows] }) };
+      }, clock, {
+        isWhole: ({ isOld, endsTable }) => endsTable && !isOld,
+        getSettledMs: ({ rows: { length }, isOld, endsTable, hasNextPage }) => {
+          if (length === 0 ? mustHaveRows : isOld && !endsTable) return NO_ROWS_SETTLED_MS;
+          return hasNextPage ? 0 : LAST_PAGE_SETTLED_MS;
+        },
+      });
+      const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
       if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
       const { shown, isOld, endsTable } = view;
       if (isOld && !(acceptsOldRows && endsTable)) throw new Error(`${label}: the table still has the rows that were there before`);
-      if (number > 1 && view.rows.length === 0 && await getAnswer(scrapeWindow, askedBefore) === 'error') {
+      if (number > 1 && view.rows.length === 0 && ['refused', 'open'].includes(await getAnswer(scrapeWindow, before))) {
         throw new Error(`${label}: the site has refused page ${number} of the table`);
       }
       recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
@@ -149,21 +142,4 @@ function showTable(
 /** Without a number, a row is a sign of loading, or a sentence. */
 export function findRows(table: Element | null | undefined): HTMLTableRowElement[] {
   return Array.from(table?.querySelectorAll<HTMLTableRowElement>('tbody tr') ?? []).filter(row => /[1-9]/.test(row.textContent!));
-}
-
-/** Tells whether an answer is still to come: until then, the page can show what it has kept since the last visit. */
-export function createAwaitedLook(scrapeWindow: ScrapePage, clock: Clock): () => Promise<boolean> {
-  const waitsUntil = clock.now() + LONGEST_ANSWER_MS;
-  return async () => clock.now() < waitsUntil && isWaiting(scrapeWindow);
-}
-
-/** How the site has answered what its page has asked; null while it has not. */
-export type Answer = 'good' | 'mixed' | 'error' | null;
-
-/** Leaves out what the page had asked `before`, when it had so many answers. After an error, its old content can stay for good. */
-export async function getAnswer(scrapeWindow: ScrapePage, before: number): Promise<Answer> {
-  const answers = (await scrapeWindow.getAnswers()).slice(before).flatMap(({ canAsk, status }) => (canAsk ? [] : status ?? []));
-  const failures = answers.filter(status => status === 0 || status >= 400);
-  if (answers.length === 0) return null;
-  return failures.length === 0 ? 'good' : failures.length < answers.length ? 'mixed' : 'error';
 }

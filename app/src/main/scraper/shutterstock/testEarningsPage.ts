@@ -1,6 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import { createConnectionError } from '../pages/siteError.ts';
-import { createTestPage as createPage, type TestPage, toAnswers } from '../pages/testPage.ts';
+import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import type { PeriodView } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow, TableView } from './tables.ts';
@@ -66,12 +66,12 @@ export function createEarningsPage({
   /** What was asked for last: it is shown when the time has come. */
   let request = { isRefused: false, isShown: true, shownAt: 0, show: () => {} };
   /** Of all requests since the page was loaded. */
-  let answers: { shownAt: number; status: number }[] = [];
+  let answers: { asked: string; shownAt: number; status: number }[] = [];
   const ask = (what: string, show = () => {}): void => {
     asked.push(what);
     request = { isRefused: refuses(what), isShown: false, shownAt: clock.now() + getAnswerMs(what), show };
-    answers.push({ shownAt: request.shownAt, status: request.isRefused ? 500 : 200 });
-    if (otherAnswer) answers.push({ shownAt: 0, status: otherAnswer === 'error' ? 500 : 200 });
+    answers.push({ asked: what, shownAt: request.shownAt, status: request.isRefused ? 500 : 200 });
+    if (otherAnswer) answers.push({ asked: 'news', shownAt: 0, status: otherAnswer === 'error' ? 500 : 200 });
   };
   /** True when what was asked for last has been answered. */
   const showAnswer = (): boolean => {
@@ -165,11 +165,11 @@ export function createEarningsPage({
       return { isWanted: true, tab: null, rows: shownRows, hasNextPage: false };
     },
   });
-  const getAnswers: TestPage['getAnswers'] = async () => toAnswers([
-    ...(polling === 'long' ? [null] : []),
-    ...(asksNothing ? [] : answers).map(({ shownAt, status }) => (clock.now() < shownAt ? null : status)),
-    ...(polling === 'anew' ? [null] : []),
-  ]);
+  const getAnswers: TestPage['getAnswers'] = async () => [
+    ...(polling === 'long' ? [{ asked: 'poll', shownAt: Infinity, status: 0 }] : []),
+    ...(asksNothing ? [] : answers),
+    ...(polling === 'anew' ? [{ asked: 'poll', shownAt: Infinity, status: 0 }] : []),
+  ].map(({ shownAt, status, ...answer }) => ({ ...answer, canAsk: false, status: clock.now() < shownAt ? null : status, size: 0 }));
   return Object.assign(page, { asked, getAnswers });
 }
 
