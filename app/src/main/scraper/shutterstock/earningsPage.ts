@@ -3,7 +3,7 @@ import type { AgencyConfig } from '../../../shared/agencies.ts';
 import type { Clock } from '../../common/clock.ts';
 import { openPage } from '../pages/openPage.ts';
 import { noteAnswers } from '../pages/pageAnswers.ts';
-import { createDrawnLook, createSettledLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
+import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoading.ts';
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -33,21 +33,16 @@ const ELEMENTS = {
 /** The filters show that the page is there: a month without earnings has no table. */
 const PAGE_PROOF = `body:has(${PAGE_HEADER}):has(${ELEMENTS.year}):has(${ELEMENTS.month})`;
 
-const PAGE_TIMEOUT_MS = 60_000;
 const MENU_TIMEOUT_MS = 20_000;
 const MENU_OPENS_MS = 5000;
-/** How long the menu of years has to stay without the wanted one: it can still be filling. */
-const YEARS_SETTLED_MS = 3000;
-/** How long a month has to stay without rows: they can still be to come. */
-const NO_ROWS_SETTLED_MS = 3000;
+/** How long a month has to stay without rows, and the menu of years without the wanted one: they can still be to come. */
+const MISSING_SETTLED_MS = 3000;
 
 export async function loadEarningsPage(scrapeWindow: ScrapePage, agency: AgencyConfig, clock: Clock): Promise<void> {
   await openPage(scrapeWindow, site, {
     step: 'earnings page',
     address: agency.earningsUrl ?? '/earnings',
     proof: PAGE_PROOF,
-    timeoutMs: PAGE_TIMEOUT_MS,
-    failure: 'Shutterstock earnings page did not finish loading.',
     attempts: 4,
     retryDelayMs: 1500,
     repeatsAlways: true,
@@ -74,9 +69,10 @@ export function getAccountCreationDate(scrapeWindow: ScrapePage): Promise<unknow
 /** Older accounts can't see all of their years, from `firstYear` on. */
 export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: number, clock: Clock): Promise<number[]> {
   await showMenu(scrapeWindow, ELEMENTS.year, clock);
-  const look = createSettledLook(() => lookInPage(scrapeWindow, readYears, findMenus, ELEMENTS.year), years => (
-    years.includes(firstYear) ? 0 : YEARS_SETTLED_MS), clock);
-  const years = await pollPage(look, { timeoutMs: MENU_TIMEOUT_MS, intervalMs: 50, clock });
+  const look = createDrawnLook(scrapeWindow, () => lookInPage(scrapeWindow, readYears, findMenus, ELEMENTS.year), clock, {
+    isWhole: years => years.includes(firstYear), getSettledMs: () => MISSING_SETTLED_MS,
+  });
+  const years = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
   if (!years) throw new Error('The Shutterstock earnings page offers no years.');
   await inPage(scrapeWindow, closeMenus);
   return years;
@@ -153,7 +149,7 @@ export function getSettledMs({ year, month: number, rows, isLoading }: PeriodVie
   // A neighbour's day can stand among them.
   if (days.length > 0) return days.filter(day => day.startsWith(month)).length > days.length / 2 ? 0 : null;
   // There are none, or the site writes them otherwise, and that can be told.
-  return isLoading && !rows.some(isOfDay) ? null : NO_ROWS_SETTLED_MS;
+  return isLoading && !rows.some(isOfDay) ? null : MISSING_SETTLED_MS;
 }
 
 /** Whether the row begins with a day, however the site writes it. */
