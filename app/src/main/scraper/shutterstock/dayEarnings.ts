@@ -54,9 +54,6 @@ const OTHER_SALES = 'the day has other sales than the month’s table';
 const ATTEMPTS = 3;
 const CLOSE_TIMEOUT_MS = 3000;
 
-/** How long tabs have to stay that don't agree with the month's table: they can be those of the day before. */
-const OTHER_TABS_SETTLED_MS = 2000;
-
 export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** Null after a day that was not whole: then the page can go on showing anything, and is loaded anew. */
   let trusted: TableReader | null = createTableReader(scrapeWindow, clock);
@@ -129,7 +126,7 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
     const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
     const readTabs = async () => parseTabs(await lookInPage(scrapeWindow, readTabBar, DIALOG.tabs!) ?? []);
-    const look = createDrawnLook(scrapeWindow, readTabs, clock, { isWhole: tabs => areTabsOf(row, tabs), getSettledMs: () => OTHER_TABS_SETTLED_MS });
+    const look = createDrawnLook(scrapeWindow, readTabs, clock, { isWhole: tabs => areTabsOf(row, tabs) });
     const tabs = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
     if (!tabs?.length) throw new Error('Shutterstock daily product tabs did not stabilize.');
     return tabs;
