@@ -195,6 +195,7 @@ for (const [situation, site] of [
   ['gets no answer at first', { refuses: createRefusal('2026-01') }], ['is slow', { getAnswerMs: () => 6000 }],
   ['is slow after a failure', { refuses: createRefusal('2026-01'), getAnswerMs: () => 6000 }],
   ['is slower than another request', { getAnswerMs: () => 2000, otherAnswer: 'good' }],
+  ['is slow where a request like that for it never ends', { getAnswerMs: what => (/^\d+-\d+$/.test(what) ? 6000 : 0), polling: 'long' }],
 ] as [string, Partial<Parameters<typeof createEarningsPage>[0]>][]) {
   test(`a month that ${situation} is not empty as the one before`, async () => {
     const { sales, lacking } = await read(
@@ -244,16 +245,15 @@ for (const [situation, site, isLongLacking, expected] of [
   });
 }
 
-test('months without sales need neither a request nor a second look, once it is known what the page always waits for', async () => {
-  for (const [site, looks] of [[{ asksNothing: true }, 1], [{ polling: 'long' }, 2], [{ polling: 'anew' }, 2]] as const) {
+test('months without sales need neither a request nor a second look', async () => {
+  for (const site of [{ asksNothing: true }, { polling: 'long' }] as const) {
     const { asked, lacking, failure } = await read({ days: {}, ...site }, {}, { earliestAssetCreationDate: '2026-01-01' });
-    const latest = Array(looks).fill(['page', '2026-03']).flat();
-    assert.deepEqual([asked, lacking, failure], [[...latest, '2026-02', '2026-01', 'adjustments'], [], '']);
+    assert.deepEqual([asked, lacking, failure], [['page', '2026-03', '2026-02', '2026-01', 'adjustments'], [], '']);
   }
-  const other = await read({ days: {}, otherAnswer: 'error' });
-  assert.deepEqual([other.lacking, other.failure], [[], ''], 'a page of which a request always fails is believed at the second look');
+  const other = await read({ days: {}, polling: 'anew' });
+  assert.deepEqual([other.lacking, other.failure], [[], ''], 'a page that always waits for something is believed at the second look');
   const doubtful = other.answers.flatMap(answer => answer.doubtful ?? []);
-  assert.deepEqual(doubtful, ['2026-02', '2026-03'], 'but it can also be that for the month');
+  assert.deepEqual(doubtful, ['2026-02', '2026-03'], 'but the months can also be late');
 });
 
 test('a month for which the page is loaded anew is waited for, too', async () => {

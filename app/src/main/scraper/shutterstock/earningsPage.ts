@@ -7,7 +7,7 @@ import { createDrawnLook, DRAWN_TIMEOUT_MS, pollPage } from '../pages/pageLoadin
 import { hasElement, inPage, lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
-import { isTimeout, SiteError } from '../pages/siteError.ts';
+import { createConnectionError, isTimeout, SiteError } from '../pages/siteError.ts';
 import type { LackingSales } from '../sales/answers.ts';
 import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
@@ -86,29 +86,22 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: numbe
 export async function selectMonth(
   scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
 ): Promise<{ cells: string[][]; isDoubtful: boolean }> {
-  const [year, number] = month.split('-').map(Number);
-  // What the page has asked for by itself can't be told from the request for its month.
-  if (isRepetition && await inPage(scrapeWindow, hasValue, ELEMENTS.month, String(number))) {
-    await selectFilterValue(scrapeWindow, 'month', number! % 12 + 1, clock);
-  }
-  const beforeYear = await selectFilterValue(scrapeWindow, 'year', year!, clock);
-  const before = await selectFilterValue(scrapeWindow, 'month', number!, clock) ?? beforeYear ?? [];
+  const before = await setFilters(scrapeWindow, month, clock, isRepetition);
   const look = createDrawnLook(scrapeWindow, async () => {
     const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
-    return view && { ...view, answer: await getAnswer(scrapeWindow, before) };
+    const answer = await getAnswer(scrapeWindow, before);
+    return view && { ...view, answer, isLoading: view.isLoading || answer === 'open' };
   }, clock, { getSettledMs: view => (view.answer === 'refused' ? 0 : getSettledMs(view, month)) });
   const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock });
-  if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  const { rows, hasDays, answer } = view;
-  const isShown = rows.some(isOfDay);
+  const answer = await getAnswer(scrapeWindow, before);
+  const isShown = view?.rows.some(isOfDay) ?? false;
   const isProven = isShown || answer === 'good' || (answer === 'mixed' && isRepetition);
   if (answer === 'refused' || !isProven) throw await createRefusal(scrapeWindow, month);
-  if (isShown) {
-    // What stays open can be the month itself, in whose place the page shows what it has kept.
-    if (answer !== 'open') await noteAnswers(scrapeWindow);
-    return { cells: rows, isDoubtful: false };
-  }
-  if (hasDays) {
+  if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
+  // What stays open can be the month itself, in whose place the page shows what it has kept.
+  if (answer !== 'open') await noteAnswers(scrapeWindow);
+  if (isShown) return { cells: view.rows, isDoubtful: false };
+  if (view.hasDays) {
     // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
     throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
   }
@@ -117,10 +110,22 @@ export async function selectMonth(
 
 async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<SiteError> {
   const { status } = (await scrapeWindow.getAnswers()).findLast(each => each.status && each.status >= 400) ?? {};
+  if (!status) return createConnectionError(site.name, 'ERR_TIMED_OUT');
   return new SiteError(`Shutterstock earnings of ${month}: a request has failed.`, { status, outlook: 'passing' });
 }
 
-/** Gives how the site had answered until the page asked for what is chosen now; null when it was chosen already. */
+/** Gives how the site had answered until the page asked for the month. */
+async function setFilters(scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean): Promise<ScriptAnswer[]> {
+  const [year, number] = month.split('-').map(Number) as [number, number];
+  // What the page has asked for by itself can't be told from the request for its month.
+  if (isRepetition && await inPage(scrapeWindow, hasValue, ELEMENTS.month, String(number))) {
+    await selectFilterValue(scrapeWindow, 'month', number % 12 + 1, clock);
+  }
+  const beforeYear = await selectFilterValue(scrapeWindow, 'year', year, clock);
+  return await selectFilterValue(scrapeWindow, 'month', number, clock) ?? beforeYear ?? [];
+}
+
+/** As above, for one of the filters; null when it had the value already. */
 async function selectFilterValue(
   scrapeWindow: ScrapePage, filter: 'year' | 'month', value: number, clock: Clock,
 ): Promise<ScriptAnswer[] | null> {

@@ -1,7 +1,6 @@
 import type { ScriptAnswer } from '../../../platform/types.ts';
 import { addresses } from '../../addresses.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
-import { isWaiting } from '../pages/pageAnswers.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
@@ -30,11 +29,11 @@ type Answer = 'good' | 'mixed' | 'refused' | 'open';
 
 /** Leaves out what the page had asked `before`. When it was loaded anew since then, it has asked for other things. */
 export async function getAnswer(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<Answer> {
-  const answers = (await scrapeWindow.getAnswers()).filter(({ asked }, index) => asked !== before[index]?.asked);
-  const statuses = answers.flatMap(({ canAsk, status }) => (canAsk ? [] : status ?? []));
-  const good = statuses.filter(status => status > 0 && status < 400);
-  if (good.length === statuses.length && !(await isWaiting(scrapeWindow))) return 'good';
-  return good.length > 0 ? 'mixed' : statuses.length > 0 ? 'refused' : 'open';
+  const answers = (await scrapeWindow.getAnswers()).filter(({ asked, canAsk }, index) => !canAsk && asked !== before[index]?.asked);
+  const isGood = ({ status }: ScriptAnswer): boolean => status !== null && status > 0 && status < 400;
+  if (answers.every(isGood)) return 'good';
+  if (answers.some(isGood)) return 'mixed';
+  return answers.some(({ status }) => status !== null) ? 'refused' : 'open';
 }
 
 /** What `pick`, which runs in the page, takes of the state; null while the page has none. */

@@ -166,7 +166,8 @@ export function createEarningsPage({
     },
   });
   const getAnswers: TestPage['getAnswers'] = async () => [
-    ...(polling === 'long' ? [{ asked: 'poll', shownAt: Infinity, status: 0 }] : []),
+    // In the words of a request for a month.
+    ...(polling === 'long' ? [{ asked: '2020-01', shownAt: Infinity, status: 0 }] : []),
     ...(asksNothing ? [] : answers),
     ...(polling === 'anew' ? [{ asked: 'poll', shownAt: Infinity, status: 0 }] : []),
   ].map(({ shownAt, status, ...answer }) => ({ ...answer, canAsk: false, status: clock.now() < shownAt ? null : status, size: 0 }));
