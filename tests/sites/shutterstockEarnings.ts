@@ -87,7 +87,7 @@ export function showEarnings(site: Site): SiteAnswer {
     month,
     balance: toMoneyText(balance),
     trigger: showOne(site, [
-      '<div data-testid="select-input"><i role="button">▾</i></div>', '<i role="button">▾</i>', '<i role="combobox">▾</i>',
+      '<div data-testid="select-input"><i role="button">▾</i></div>', '<i role="button">▾</i>', '<i role="combobox">▾</i>', '<button>▾</button>',
     ])[0]!,
     loading: `<p ${showOne(site, ['aria-busy="true"', 'role="progressbar"', 'data-testid="MonthLoader"']).join(' ')}>…</p>`,
     nothing: showOne(site, [
@@ -169,7 +169,7 @@ function runEarningsPage(options: PageOptions, keepWidth: (label: string) => str
     find('#filters').insertAdjacentHTML('beforeend', `<div data-testid="DesktopFilter-${name}">
       <b aria-controls="filters">?</b>${options.trigger}<input value="${period[name]}"></div>`);
     const filter = find(`[data-testid="DesktopFilter-${name}"]`);
-    const trigger = filter.querySelector<HTMLElement>('[role]')!;
+    const trigger = filter.querySelector<HTMLElement>('[role], button')!;
     const isNamed = isGenerous && name === 'year';
     if (isNamed) trigger.setAttribute('aria-controls', 'years');
     trigger.onmousedown = () => isListening && later(120, () => {
