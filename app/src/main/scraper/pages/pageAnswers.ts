@@ -12,9 +12,9 @@ const vainRequests = new WeakMap<ScrapePage, Map<string, number>>();
 /** What has come to nothing so often always does, such as a request for news that stays open: what a page shows doesn't depend on it. */
 const ALWAYS = 2;
 
-/** Whether the page's scripts wait for an answer. Leaves out what they had asked `before`, when it had so many answers. */
-export async function isWaiting(window: ScrapePage, before = 0): Promise<boolean> {
-  return isAwaited(window, (await window.getAnswers()).slice(before));
+/** Whether the page's scripts wait for an answer. */
+export async function isWaiting(window: ScrapePage): Promise<boolean> {
+  return isAwaited(window, await window.getAnswers());
 }
 
 /** What the page's scripts have got until now, and how much of it, as it can still be on its way; null while they wait. */
