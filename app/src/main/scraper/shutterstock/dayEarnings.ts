@@ -91,13 +91,13 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     });
   };
 
-  /** `before` has what an earlier look has found: it still counts where a table fails now. */
-  async function readProducts(look: Look, before: readonly ProductSales[]): Promise<ProductSales[]> {
+  /** What an earlier look has found still counts where a table fails now. */
+  async function readProducts(look: Look, earlier: readonly ProductSales[]): Promise<ProductSales[]> {
     const products: ProductSales[] = [];
     for (const { label, product, count } of look.tabs) {
       if (!product) continue;
       // Items with another amount can have been left from another table.
-      const last = before.find(each => each.label === label && !each.isOther);
+      const last = earlier.find(each => each.label === label && !each.isOther);
       const isRead = last?.problem === null;
       // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
       products.push(isRead && !look.isAnew ? last : await readProduct(look, product, count).catch((error: Error) => (

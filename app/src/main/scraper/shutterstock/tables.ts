@@ -55,45 +55,50 @@ const RECENT_PAGES = 2;
 export function createTableReader(scrapeWindow: ScrapePage, clock: Clock) {
   let recentPages: string[] = [];
 
-  return async function readTable(
-    place: TablePlace, { label, isWhole = () => false, acceptsOldRows }: TableRequest,
-  ): Promise<TableView> {
+  return async function readTable(place: TablePlace, request: TableRequest): Promise<TableView> {
     const rows: TableRow[] = [];
     for (let number = 1; ; number += 1) {
-      const turn = String(clock.now());
-      const before = await scrapeWindow.getAnswers();
-      const mustHaveRows = number > 1 || place.tabs !== undefined;
-      /** What is shown for another tab: it can be that one's own, which is read later. */
-      let firstRows: string | null = null;
-      const look = createDrawnLook(scrapeWindow, async () => {
-        const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
-        const shown = JSON.stringify(view?.rows);
-        // Later, it can be the wanted page itself that makes way for the first one again.
-        firstRows ??= view?.isWanted ? '' : shown;
-        if (!view?.isWanted) return null;
-        const isOld = view.rows.length > 0 && [...recentPages, firstRows].includes(shown);
-        return { ...view, shown, isOld, endsTable: isWhole({ ...view, rows: [...rows, ...view.rows] }) };
-      }, clock, {
-        isWhole: ({ isOld, endsTable }) => endsTable && !isOld,
-        getSettledMs: ({ rows: { length }, isOld, endsTable, hasNextPage }) => {
-          if (length === 0 ? mustHaveRows : isOld && !endsTable) return NO_ROWS_SETTLED_MS;
-          return hasNextPage ? 0 : LAST_PAGE_SETTLED_MS;
-        },
-      });
-      const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
-      if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
-      const { shown, isOld, endsTable } = view;
-      if (isOld && !(acceptsOldRows && endsTable)) throw new Error(`${label}: the table still has the rows that were there before`);
-      if (number > 1 && view.rows.length === 0 && ['refused', 'open'].includes(await getAnswer(scrapeWindow, before))) {
-        throw new Error(`${label}: the site has refused page ${number} of the table`);
-      }
-      recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
-      // Behind the last page, the button for the next one can still be there.
-      const isLast = endsTable || !view.hasNextPage;
+      const { endsTable, ...view } = await readPage(place, request, number, rows);
       rows.push(...view.rows);
-      if (isLast) return { ...view, rows };
+      // Behind the last page, the button for the next one can still be there.
+      if (endsTable || !view.hasNextPage) return { ...view, rows };
     }
   };
+
+  /** `rowsBefore` are those of the pages before it. */
+  async function readPage(
+    place: TablePlace, { label, isWhole = () => false, acceptsOldRows }: TableRequest, number: number, rowsBefore: readonly TableRow[],
+  ): Promise<TableView & { endsTable: boolean }> {
+    const turn = String(clock.now());
+    const before = await scrapeWindow.getAnswers();
+    const mustHaveRows = number > 1 || place.tabs !== undefined;
+    /** What is shown for another tab: it can be that one's own, which is read later. */
+    let firstRows: string | null = null;
+    const look = createDrawnLook(scrapeWindow, async () => {
+      const view = await lookInPage(scrapeWindow, showTable, findRows, place, label, number, turn);
+      const shown = JSON.stringify(view?.rows);
+      // Later, it can be the wanted page itself that makes way for the first one again.
+      firstRows ??= view?.isWanted ? '' : shown;
+      if (!view?.isWanted) return null;
+      const isOld = view.rows.length > 0 && [...recentPages, firstRows].includes(shown);
+      return { ...view, shown, isOld, endsTable: isWhole({ ...view, rows: [...rowsBefore, ...view.rows] }) };
+    }, clock, {
+      isWhole: ({ isOld, endsTable }) => endsTable && !isOld,
+      getSettledMs: ({ rows, isOld, endsTable, hasNextPage }) => {
+        if (rows.length === 0 ? mustHaveRows : isOld && !endsTable) return NO_ROWS_SETTLED_MS;
+        return hasNextPage ? 0 : LAST_PAGE_SETTLED_MS;
+      },
+    });
+    const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
+    if (!view) throw new Error(`${label}: page ${number} of the table did not finish loading`);
+    const { shown, isOld, endsTable, rows } = view;
+    if (isOld && !(acceptsOldRows && endsTable)) throw new Error(`${label}: the table still has the rows that were there before`);
+    if (number > 1 && rows.length === 0 && ['refused', 'open'].includes(await getAnswer(scrapeWindow, before))) {
+      throw new Error(`${label}: the site has refused page ${number} of the table`);
+    }
+    recentPages = [...recentPages.filter(each => each !== shown), shown].slice(-RECENT_PAGES);
+    return view;
+  }
 }
 
 /**
