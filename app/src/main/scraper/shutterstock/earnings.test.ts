@@ -256,6 +256,13 @@ test('months without sales need neither a request nor a second look', async () =
   assert.deepEqual(doubtful, ['2026-02', '2026-03'], 'but the months can also be late');
 });
 
+test('what a month is shown without, other months need no more than it', async () => {
+  const { asked, answers } = await read(
+    { days: { '2026-03-04': SOLD }, otherAnswer: 'error' }, {}, { earliestAssetCreationDate: '2026-01-01' });
+  assert.deepEqual(asked, ['page', '2026-03', '2026-03-04', '2026-02', '2026-01', 'adjustments']);
+  assert.deepEqual(answers.flatMap(({ doubtful = [] }) => doubtful), []);
+});
+
 test('a month for which the page is loaded anew is waited for, too', async () => {
   const clock = createTestClock();
   const getAnswerMs = (what: string): number => (what === '2026-03' ? 5000 : 0);

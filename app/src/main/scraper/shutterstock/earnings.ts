@@ -15,7 +15,7 @@ import { scrapeAdjustments } from './adjustments.ts';
 import { createDayReader } from './dayEarnings.ts';
 import { isStored } from './dayTables.ts';
 import {
-  getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows, selectMonth,
+  createMonthReader, getAccountCreationDate, getAvailableEarnings, getOfferedYears, loadEarningsPage, readMonthlyRows,
 } from './earningsPage.ts';
 import { createSyntheticAssets, createSyntheticTransactions, parseInteger, parseShutterstockDate } from './earningsRecords.ts';
 import { site } from './page.ts';
@@ -65,6 +65,7 @@ const getEarningsInternal = createEarningsReader(async (
   const newestMonth = addDays(today, -1).slice(0, 'YYYY-MM'.length);
   const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
   const isFirstImport = !syncState.initialImportComplete;
+  const selectMonth = createMonthReader(scrapeWindow, clock);
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
   /** Of a first import, with how many of them are followed by an earlier one that has earnings. */
   const emptyMonths: string[] = [];
@@ -114,7 +115,7 @@ const getEarningsInternal = createEarningsReader(async (
   async function readMonth(month: string, read: DateRange, report: (share: number) => void): Promise<SalesAnswer> {
     info(`[shutterstock] Retrieving ${month}...`);
     report(0);
-    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(scrapeWindow, month, clock, isRepetition));
+    const openMonth = () => lookTwice(`earnings of ${month}`, isRepetition => selectMonth(month, isRepetition));
     const reopenMonth = () => loadEarningsPage(scrapeWindow, agency, clock).then(openMonth);
     const { cells, isDoubtful } = await openMonth();
     const { rows, lacking } = readMonthlyRows(cells, month);

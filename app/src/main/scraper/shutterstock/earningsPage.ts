@@ -12,7 +12,7 @@ import type { LackingSales } from '../sales/answers.ts';
 import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
-import { findInState, getAnswer, type PageState, site } from './page.ts';
+import { findInState, isGood, judgeAnswers, listAnswers, type PageState, site } from './page.ts';
 import { findRows } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
@@ -78,34 +78,40 @@ export async function getOfferedYears(scrapeWindow: ScrapePage, firstYear: numbe
   return years;
 }
 
-/**
- * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless the page has days of it, or not
- * everything was answered well: then it has to be looked at once more. As that can be another request, which always fails, one good
- * answer is enough there, but the month is doubtful.
- */
-export async function selectMonth(
-  scrapeWindow: ScrapePage, month: string, clock: Clock, isRepetition: boolean,
-): Promise<{ cells: string[][]; isDoubtful: boolean }> {
-  const before = await setFilters(scrapeWindow, month, clock, isRepetition);
-  const look = createDrawnLook(scrapeWindow, async () => {
-    const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
-    const answer = await getAnswer(scrapeWindow, before);
-    return view && { ...view, answer, isLoading: view.isLoading || answer === 'open' };
-  }, clock, { getSettledMs: view => (view.answer === 'refused' ? 0 : getSettledMs(view, month)) });
-  const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock });
-  const answer = await getAnswer(scrapeWindow, before);
-  const isShown = view?.rows.some(isOfDay) ?? false;
-  const isProven = isShown || answer === 'good' || (answer === 'mixed' && isRepetition);
-  if (answer === 'refused' || !isProven) throw await createRefusal(scrapeWindow, month);
-  if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
-  // What stays open can be the month itself, in whose place the page shows what it has kept.
-  if (answer !== 'open') await noteAnswers(scrapeWindow);
-  if (isShown) return { cells: view.rows, isDoubtful: false };
-  if (view.hasDays) {
-    // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
-    throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
-  }
-  return { cells: [], isDoubtful: answer === 'mixed' };
+export function createMonthReader(scrapeWindow: ScrapePage, clock: Clock) {
+  /** What the page asks for in vain, as to tell of its visitors, and shows months without. */
+  const needless = new Set<string>();
+
+  /**
+   * Chooses a month (YYYY-MM) and gives the cells of its rows. Without rows, it had no earnings, unless the page has days of it, or not
+   * everything was answered well: then it has to be looked at once more. As that can be another request, which always fails, one good
+   * answer is enough there, but the month is doubtful.
+   */
+  return async function selectMonth(month: string, isRepetition: boolean): Promise<{ cells: string[][]; isDoubtful: boolean }> {
+    const before = await setFilters(scrapeWindow, month, clock, isRepetition);
+    const getAnswers = async () => (await listAnswers(scrapeWindow, before)).filter(({ asked }) => !needless.has(asked));
+    const look = createDrawnLook(scrapeWindow, async () => {
+      const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
+      const answer = judgeAnswers(await getAnswers());
+      return view && { ...view, answer, isLoading: view.isLoading || answer === 'open' };
+    }, clock, { getSettledMs: view => (view.answer === 'refused' ? 0 : getSettledMs(view, month)) });
+    const view = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, clock });
+    const answers = await getAnswers();
+    const answer = judgeAnswers(answers);
+    const isShown = view?.rows.some(isOfDay) ?? false;
+    const isProven = isShown || answer === 'good' || (answer === 'mixed' && isRepetition);
+    if (answer === 'refused' || !isProven) throw await createRefusal(scrapeWindow, month);
+    if (!view) throw new Error(`Shutterstock did not finish loading earnings for ${month}.`);
+    // What stays open can be the month itself, in whose place the page shows what it has kept.
+    if (answer !== 'open') await noteAnswers(scrapeWindow);
+    if (isShown && answer === 'mixed') for (const each of answers) if (!isGood(each)) needless.add(each.asked);
+    if (isShown) return { cells: view.rows, isDoubtful: false };
+    if (view.hasDays) {
+      // The table looks otherwise now. Then months that seem to have no earnings prove nothing either, and the read has to end.
+      throw new SiteError(`Shutterstock earnings of ${month}: days without their table.`, { outlook: isRepetition ? 'lasting' : 'unclear' });
+    }
+    return { cells: [], isDoubtful: answer === 'mixed' };
+  };
 }
 
 async function createRefusal(scrapeWindow: ScrapePage, month: string): Promise<SiteError> {

@@ -28,12 +28,22 @@ export interface PageState {
 type Answer = 'good' | 'mixed' | 'refused' | 'open';
 
 /** Leaves out what the page had asked `before`. When it was loaded anew since then, it has asked for other things. */
-export async function getAnswer(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<Answer> {
-  const answers = (await scrapeWindow.getAnswers()).filter(({ asked, canAsk }, index) => !canAsk && asked !== before[index]?.asked);
-  const isGood = ({ status }: ScriptAnswer): boolean => status !== null && status > 0 && status < 400;
+export async function listAnswers(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<ScriptAnswer[]> {
+  return (await scrapeWindow.getAnswers()).filter(({ asked, canAsk }, index) => !canAsk && asked !== before[index]?.asked);
+}
+
+export function isGood({ status }: ScriptAnswer): boolean {
+  return status !== null && status > 0 && status < 400;
+}
+
+export function judgeAnswers(answers: readonly ScriptAnswer[]): Answer {
   if (answers.every(isGood)) return 'good';
   if (answers.some(isGood)) return 'mixed';
   return answers.some(({ status }) => status !== null) ? 'refused' : 'open';
+}
+
+export async function getAnswer(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<Answer> {
+  return judgeAnswers(await listAnswers(scrapeWindow, before));
 }
 
 /** What `pick`, which runs in the page, takes of the state; null while the page has none. */
