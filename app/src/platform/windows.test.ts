@@ -14,6 +14,7 @@ import { endAllBrowsers } from './browserProcess.ts';
 import type { LoadError } from './errors.ts';
 import { handleMessage, handleRequest } from './messages.ts';
 import { isOwnPage } from './ownPages.ts';
+import { waitUntil } from './patience.ts';
 import { getProfileFolder } from './profiles.ts';
 import { handleScheme } from './schemes.ts';
 import { clearSession } from './sessions.ts';
@@ -218,6 +219,17 @@ test('a site answers itself, and not its service worker from what that has kept'
     await window.getAnswers();
     assert.match(await ask(), /Site/);
     await window.runScript('navigator.serviceWorker.getRegistration().then(worker => worker.unregister())');
+  });
+});
+
+test('a window that is wider than the display fits it when it is shown', async () => {
+  await withWindow({ session: 'persist:site', background: true, bounds: { width: 1700 } }, async window => {
+    await window.load(siteUrl);
+    const widths = [await window.runScript<number>('innerWidth')];
+    await window.show();
+    await waitUntil(async () => await window.runScript<number>('innerWidth') < 1600, 20_000);
+    widths.push(await window.runScript<number>('innerWidth'));
+    assert.deepEqual(widths, [1700, 1568]);
   });
 });
 

@@ -224,9 +224,11 @@ export function createWindow(options: WindowOptions): AppWindow {
 
   async function show(takesFocus: boolean): Promise<void> {
     isVisible = true;
-    await command('show', async ({ native, page }) => {
+    await command('show', async ({ browser, native, page }) => {
       // A crashed page, which can't follow, is told when it is loaded again.
       const [shown] = await Promise.all([native, behaveUnseen(page, false).catch(() => {})]);
+      // Until now, it could be wider than the display.
+      if (options.background) await shown.setBounds(await findPlace(browser, { ...options, background: false }));
       await shown.show(takesFocus);
     });
   }
