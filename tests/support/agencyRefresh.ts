@@ -53,6 +53,8 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   const site = Object.assign(sites[agencyId], { speed: SPEED });
   /** Stays open from one refresh to the next: a new window is as much work as several pages. */
   let readingWindow: ScrapeWindow | undefined;
+  /** Goes on from one refresh to the next: none can begin before the last one has ended. */
+  let clock = createClock(site.contributor, () => readingWindow);
 
   async function signIn(): Promise<void> {
     const agency = getAgency(agencyId);
@@ -66,7 +68,6 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
 
   async function refresh({ isUnattended = false } = {}): Promise<ScrapeResult> {
     site.requests.length = 0;
-    const clock = createClock(site.contributor, () => readingWindow);
     const sendProgress = () => {};
     const createWindow: typeof createScrapeWindow = async agency => {
       if (!readingWindow || readingWindow.isDestroyed()) readingWindow = await createScrapeWindow(agency);
@@ -91,6 +92,7 @@ export async function startRefreshes(agencyId: AgencyId, options: ContributorOpt
   function passDays(days: number): void {
     site.contributor = createContributor({ ...options, now: site.contributor.now + days * DAY_MS });
     setSystemTime(site.contributor.now);
+    clock = createClock(site.contributor, () => readingWindow);
   }
 
   return {
