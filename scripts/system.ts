@@ -42,16 +42,16 @@ export async function useDisplay(): Promise<NodeJS.ProcessEnv> {
 
 /** Starts a display that nobody sees, with a window manager, and returns its name and how to end both. */
 export async function startVirtualDisplay(): Promise<{ name: string; stop: () => void }> {
-  const server = await startServer('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp']);
+  const server = await startServer('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp']);
   const name = `:${server.address}`;
   // A window that is there before the window manager loses the keyboard to it, for good. It ends with its display.
-  await startServer('sh', ['-c', 'exec openbox --startup "echo started" >&3'], { ...process.env, DISPLAY: name });
+  await startServer('openbox', ['--startup', 'echo started'], { ...process.env, DISPLAY: name });
   return { name, stop: server.stop };
 }
 
 /** Starts a message bus with an unlocked key ring, and returns its address. What the bus starts gets this environment. */
 export async function startMessageBus(env: NodeJS.ProcessEnv): Promise<string> {
-  const { address } = await startServer('dbus-daemon', ['--session', '--nofork', '--print-address=3'], env);
+  const { address } = await startServer('dbus-daemon', ['--session', '--nofork', '--print-address=1'], env);
   // It goes on by itself, and ends with its bus.
   spawnSync('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
     input: 'test', env: { ...env, DBUS_SESSION_BUS_ADDRESS: address },
@@ -59,14 +59,14 @@ export async function startMessageBus(env: NodeJS.ProcessEnv): Promise<string> {
   return address;
 }
 
-/** Starts a server that ends with this process, and writes its address to its file 3. */
+/** Starts a server that ends with this process, and writes a first line, such as its address, when it is ready. */
 async function startServer(
   program: string, options: string[], env = process.env,
 ): Promise<{ address: string; stop: () => void }> {
-  const server = spawn(program, options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'], env });
+  const server = spawn(program, options, { stdio: ['ignore', 'pipe', 'ignore'], env });
   const stop = () => void server.kill();
   process.once('exit', stop);
-  const output = server.stdio[3] as Socket;
+  const output = server.stdout as Socket;
   const address = await new Promise<string>((resolve, reject) => {
     server.once('error', reject);
     server.once('exit', code => reject(new Error(`${program} ended with code ${code}.`)));
