@@ -13,6 +13,7 @@ import { findDisplayMatching, placeInCenter } from './displays.ts';
 import {
   type AppWindow, application, copyText, createWindow, getPrimaryDisplay, notificationsSupported, saveFile, showNotification,
 } from './index.ts';
+import { waitUntil } from './patience.ts';
 import { getPlaceholder } from './profiles.ts';
 import { closeTarget, openTarget } from './targets.ts';
 import { catchNewWindow, listWindows } from './unseenWindows.ts';
@@ -163,12 +164,10 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     await copyText(text);
     await window.runScript('document.querySelector("textarea").focus()');
     const readPasted = () => window.runScript<string>('document.querySelector("textarea").value');
-    for (let tries = 0; tries < 20 && await readPasted() === ''; tries += 1) {
-      press('control', 'v');
-      await sleep(100);
-    }
-    // On a busy computer, it can be pasted once more.
-    assert.equal((await readPasted()).slice(0, text.length), text);
+    await waitForFocus(true);
+    press('control', 'v');
+    await waitUntil(async () => await readPasted() !== '', 20_000);
+    assert.equal(await readPasted(), text);
   });
 
   test('a notification is shown, and a click on it is heard once', async () => {
