@@ -14,6 +14,7 @@ import { type X11Connection, connectToDisplay } from './x11Connection.ts';
 
 const RESTORE_TIMEOUT_MS = 1000;
 const FRAME_TIMEOUT_MS = 1000;
+const REFILL_TIMEOUT_MS = 1000;
 /** It lies beside this module, built or not. */
 const CATCHING_SCRIPT = new URL(`catchingThread${extname(import.meta.url)}`, import.meta.url);
 
@@ -183,8 +184,11 @@ function controlThroughDisplay(
 
   /** The browser leaves a full-screen window empty that was minimised, until it has been smaller for a moment. */
   async function refill(): Promise<void> {
-    await windows.setState(xWindow, 'fullScreen', false);
-    await windows.setState(xWindow, 'fullScreen', true);
+    for (const isOn of [false, true]) {
+      await windows.setState(xWindow, 'fullScreen', isOn);
+      // Between the two, the window would pass for one that the user has taken out of full screen.
+      await waitUntil(async () => await windows.hasState(xWindow, 'fullScreen') === isOn, REFILL_TIMEOUT_MS);
+    }
   }
 
   return {
