@@ -54,8 +54,13 @@ async function putAway(display: string): Promise<void> {
   const connection = (await connectToDisplay(display))!;
   const [inFront, changeState] = await Promise.all(
     ['_NET_ACTIVE_WINDOW', 'WM_CHANGE_STATE'].map(name => internAtom(connection, name)));
-  const [window] = readNumbers(await getProperty(connection, connection.root, inFront!));
-  const event = numbers(CLIENT_MESSAGE, window!, changeState!, MINIMIZED, 0, 0, 0, 0);
+  let window = 0;
+  // The window manager may be late to tell it.
+  await waitUntil(async () => {
+    [window = 0] = readNumbers(await getProperty(connection, connection.root, inFront!));
+    return window !== 0;
+  }, 20_000);
+  const event = numbers(CLIENT_MESSAGE, window, changeState!, MINIMIZED, 0, 0, 0, 0);
   connection.tell(SEND_EVENT, 0, Buffer.concat([numbers(connection.root, TO_WINDOW_MANAGER), event]));
 }
 
@@ -109,6 +114,17 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
       await sleep(50);
     }
     throw new Error(`The window ${isWanted ? 'does not get' : 'keeps'} the keyboard`);
+  }
+
+  /** On its way a window passes through other sizes: the right one must last. */
+  async function waitForFullScreen(): Promise<void> {
+    let readsAtFullSize = 0;
+    for (let tries = 0; tries < 400 && readsAtFullSize < 5; tries += 1) {
+      const size = await window.runScript<string>('`${innerWidth}x${innerHeight}`');
+      readsAtFullSize = size === '1600x1000' && window.isFullScreen() ? readsAtFullSize + 1 : 0;
+      await sleep(50);
+    }
+    assert.equal(readsAtFullSize, 5);
   }
 
   test('a file is saved where the user wants it, whole or not at all', async () => {
@@ -208,23 +224,17 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
 
   test('full screen covers the whole display and outlasts hiding', async () => {
     await window.setFullScreen(true);
+    await waitForFullScreen();
     await window.hide();
     await window.show();
-    // On its way back a window passes through other sizes: the right one must last.
-    let readsAtFullSize = 0;
-    for (let tries = 0; tries < 100 && readsAtFullSize < 5; tries += 1) {
-      const size = await window.runScript<string>('`${innerWidth}x${innerHeight}`');
-      readsAtFullSize = size === '1600x1000' && window.isFullScreen() ? readsAtFullSize + 1 : 0;
-      await sleep(50);
-    }
-    assert.equal(readsAtFullSize, 5);
+    await waitForFullScreen();
   });
 
   test('a full-screen window that was put away comes back with its page', async () => {
     const drawFrame = () => window.runScript<boolean>(
       'new Promise(end => { requestAnimationFrame(() => end(true)); setTimeout(end, 500, false); })');
     await putAway(display.name);
-    for (let tries = 0; tries < 100 && !window.isMinimized(); tries += 1) await sleep(50);
+    await waitUntil(async () => window.isMinimized(), 20_000);
     assert.equal(window.isMinimized(), true);
     await window.restore();
     assert.equal(window.isMinimized(), false);
@@ -278,7 +288,8 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     const connection = (await connectToDisplay(display.name))!;
     const managed = await internAtom(connection, '_NET_CLIENT_LIST');
     const listShown = async () => readNumbers(await getProperty(connection, connection.root, managed));
-    const shown = [await listShown()];
+    const before = await listShown();
+    let meanwhile: Promise<number[]> | undefined;
     await withBrowser('persist:site', async browser => {
       const { openAppWindow } = browser;
       const openAndBeBusy = async (url: string) => {
@@ -286,7 +297,7 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
         // The browser has to hear of it.
         await sleep(5);
         for (const end = performance.now() + 1000; performance.now() < end;);
-        shown.push(await listShown());
+        meanwhile = listShown();
         await opening;
       };
       Object.assign(browser, { openAppWindow: openAndBeBusy });
@@ -294,7 +305,8 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
       await hidden.runScript('1');
       await hidden.close();
     });
-    assert.deepEqual(shown[1], shown[0]);
+    // Another window can just be going.
+    assert.deepEqual((await meanwhile)?.filter(each => !before.includes(each)), []);
   });
 });
 
