@@ -253,9 +253,10 @@ describe('signing in', { concurrency: 2 }, () => {
         const answer = await showStart(request);
         return { ...answer, body: `${answer.body}<p>Cookies keep invalid traffic out.</p>` };
       };
-      for (const [seconds, result] of [[15, { status: 'ok' }], [60, { status: 'needsUser', isDoubtful: true }]] as const) {
+      const late = { kind: 'late', ms: 15_000 / SPEED } as const;
+      for (const [trouble, result] of [[late, { status: 'ok' }], [{ kind: 'hang' }, { status: 'needsUser', isDoubtful: true }]] as const) {
         pond5.expireSessions();
-        pond5.trouble = { kind: 'late', path: '/login', ms: seconds * 1000 / SPEED };
+        pond5.trouble = ({ method, path }) => (method === 'POST' && path === '/login' ? trouble : null);
         assert.deepEqual(await attempt('pond5', undefined, { settleMs: 500 }), result);
       }
       pond5.trouble = null;

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
 
 import { drawInView, json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
-import { systemClock } from '../../common/clock.ts';
+import { type Clock, systemClock } from '../../common/clock.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { AgencySite } from './site.ts';
 
@@ -64,7 +63,16 @@ for (const address of ['/whole', '/in-view', '/growing']) {
 
 test('what a page has waited for too long is looked for once more', async () => {
   const answer = standIn.hosts.main!['/more/:known']!;
-  standIn.hosts.main!['/more/:known'] = async request => wait(3000, await answer(request));
-  assert.deepEqual(await read('/slow', createTestClock(), systemClock), { found: sales, looks: 2 });
+  const secondLook = Promise.withResolvers<void>();
+  standIn.hosts.main!['/more/:known'] = request => secondLook.promise.then(() => answer(request));
+  const laterClock: Clock = {
+    ...systemClock,
+    sleep: ms => {
+      secondLook.resolve();
+      return systemClock.sleep(ms);
+    },
+  };
+  assert.deepEqual(await read('/slow', createTestClock(), laterClock), { found: sales, looks: 2 });
+  standIn.trouble = { kind: 'hang', path: '/more/:known' };
   assert.deepEqual(await read('/slow', createTestClock()), { found: sales.slice(0, 18), looks: 2 });
 });
