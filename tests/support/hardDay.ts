@@ -54,8 +54,8 @@ export async function testHardDays(agencyId: AgencyId, ownSeed: number): Promise
       if (isHard) hardDays.begin();
       else hardDays.end();
       const before = listShown();
-      const { success, message } = await refresh();
-      if (message !== undefined) context.diagnostic(`Update ${update}: ${message}`);
+      const { success, message, error } = await refresh();
+      if (message !== undefined) context.diagnostic(`Update ${update}: ${message} (${error?.message})`);
       assert.doesNotMatch(message ?? '', WRONG_ADVICE);
       const after = listShown();
       if (message === undefined) {
