@@ -83,7 +83,8 @@ export function createHardDays(site: Site, agencyId: AgencyId, seed: number, onC
 
   /** A request's address, and how often it was asked: requests that are made together come in any order. */
   function nameRequest({ method, host, path, query, form }: SiteRequest): string {
-    const address = `${method} ${host}${path}?${query}&${form}`;
+    // Some pages add a number to an address that is another each time. With it, no two days would be alike.
+    const address = `${method} ${host}${path}?${query}&${form}`.replace(/0\.\d+/, '');
     const count = (requestCounts.get(address) ?? 0) + 1;
     requestCounts.set(address, count);
     return `${address} ${count}`;
