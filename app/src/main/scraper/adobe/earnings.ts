@@ -128,6 +128,13 @@ export const getEarnings = createEarningsReader(async (
         shownDays = days;
         return loadOtherPaymentsRange(scrapeWindow, days, clock);
       });
+      // The table can leave out older payments, but not all of the last year: then the site has changed, or is too slow.
+      const isLost = !only && page.sales.length + page.lacking.length === 0 && shownDays.endDate === today
+        && arePaymentsStored({ startDate: addDays(shownDays.startDate, 1), endDate: addDays(today, -1) });
+      if (isLost) {
+        const lacking = [{ what: today.slice(0, 'YYYY'.length), days: shownDays, reason: 'no payment is shown any more' }];
+        return { read: shownDays, lists: ['payments'], sales: [], lacking };
+      }
       if (wholeDay) return { read: wholeDay, edges: 'first', lists: ['payments'], ...page };
       const [earliest = shownDays.endDate] = page.sales.map(({ saleDate }) => normalizeDateOnly(saleDate)!).sort();
       // When the user was in another time zone, it was stored on the day before or after.

@@ -390,6 +390,13 @@ test('payments of all years come with the next update when their table was empty
   assert.deepEqual(stored.map(rows => rows.length), [ALL.length, ALL.length + 4]);
 });
 
+test('who has had payments is told when their table shows none any more', async () => {
+  const payments = [{ dateText: '2026-01-15', paymentType: 'Bonus', amountText: 'US$5.00' }];
+  const { stored, problems } = await live([{ sales, payments }, ...Array(5).fill({ sales }), { sales, payments }]);
+  assert.deepEqual(problems.map(Boolean), [false, true, true, true, false, false, false]);
+  assert.deepEqual(stored, Array(7).fill(stored[0]));
+});
+
 test('a corrected payment counts once, also the first one of the table', async () => {
   const pay = (dateText: string, amountText: string) => ({ dateText, paymentType: 'Bonus', amountText });
   for (const earlier of [[], [pay('2026-01-02', 'US$4.00')]]) {
