@@ -18,8 +18,8 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
     const isData = type === 'Fetch' || type === 'XHR';
     if (!isData && type !== 'Script' && type !== 'Document') return;
     const canAsk = !isData || !request.isSameSite;
-    // What is sent to others mostly tells of the visitor, in other words each time.
-    const sent = canAsk ? '' : request.postData ?? '';
+    // What is sent to others mostly tells of the visitor, in other words each time. It can also stand in the address alone.
+    const sent = canAsk || request.method === 'GET' ? '' : request.postData ?? request.method;
     const asked = `${request.url.replace(PASSING_NUMBERS, '')} ${sent}`;
     answers.set(requestId, { asked, canAsk, status: null, size: 0 });
   });

@@ -61,6 +61,7 @@ Object.assign(standIn.hosts.main!, {
   // It tells of its visitors.
   '/watched': ({ query }: { query: URLSearchParams }) => page('Watched', `<b id="files">yesterday's</b><script>
     fetch('/visit', { method: 'POST', body: JSON.stringify({ page: location.href, time: Date.now() }) });
+    fetch('/seen?visitor=' + crypto.randomUUID(), { method: 'POST' });
     fetch('/items/${query.get('item')}').then(({ ok }) => { if (ok) files.textContent = "today's"; });
   </script>`),
   // It asks one address for everything.
@@ -200,7 +201,7 @@ test('where a site refuses what its pages tell of their visitors, only their con
   standIn.trouble = ({ path }) => {
     const isFirst = path.startsWith('/items/') && !asked.has(path);
     asked.add(path);
-    return isFirst || path === '/visit' || path === '/items/sales' ? { kind: 'status', status: 429 } : null;
+    return isFirst || ['/visit', '/seen', '/items/sales'].includes(path) ? { kind: 'status', status: 429 } : null;
   };
   for (const item of ['balance', 'files', 'months']) assert.equal(await read(item), "today's");
   const countLoads = () => standIn.requests.splice(0).filter(({ path }) => path === '/watched').length;
