@@ -284,7 +284,8 @@ for (const countsPages of [true, false]) {
     test(`sales that ${account} has listed weeks late are stored, and hide no others (${countsPages})`, async () => {
       await refresh(createList([...sales], countsPages));
       passDays(1);
-      const late = Array.from({ length: 12 }, (_, file) => createSale(daysAgo(20), 100 + file));
+      // One of them is of the first day that is asked for.
+      const late = Array.from({ length: 12 }, (_, file) => createSale(daysAgo(file === 0 ? 7 : 20), 100 + file));
       const shown = [...createSales(soldSince, soldSince, 200), ...late, ...sales];
       await refresh(createList(shown, countsPages));
       assert.deepEqual(listStored(), listSales(shown));

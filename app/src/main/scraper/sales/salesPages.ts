@@ -71,7 +71,8 @@ async function readList(
   readPage: (page: number) => Promise<SalesPage>,
   syncState: Partial<EarningsSyncState>,
   {
-    clock = systemClock, onProgress, only, wasLacking = () => false, hasStoredSales = () => false, isUnsold = async () => false,
+    clock = systemClock, onProgress, only, wasLacking = () => false, hasStoredSales = () => false, getStoredSales = () => [],
+    isUnsold = async () => false,
   }: EarningsReadOptions,
   reading: SalesReading,
 ): Promise<boolean> {
@@ -153,22 +154,22 @@ async function readList(
       pageSize = Math.max(pageSize, lastSales.length);
       saleCount += lastSales.length;
       newestDay = lastSales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1) ?? newestDay;
-      if (isPassed(startDate, pages)) return null;
+      if (isPassed({ startDate, endDate }, pages)) return null;
       if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
     }
   }
 
   /**
-   * Whether these pages show all sales since this day, as they end with older ones. But those can also be some that are listed late: so a stored
-   * one must not be still to come. Where the site has taken that off, a whole page of older ones is the end.
+   * Whether these pages show all sales of these days, as they end with older ones. But those can also be some that are listed late: so all that are
+   * stored must be there. Where the site has taken one off, a whole page of older ones is the end.
    */
-  function isPassed(startDate: string, pages: ReadPage[]): boolean {
-    const isOlder = ({ record }: ListedSale) => record.saleDate !== null && record.saleDate < startDate;
+  function isPassed(days: DateRange, pages: ReadPage[]): boolean {
+    const isOlder = ({ record }: ListedSale) => record.saleDate !== null && record.saleDate < days.startDate;
     const { sales } = pages.at(-1)!;
     if (!sales.slice(-2).every(isOlder)) return false;
-    const shownDays = pages.flatMap(page => page.sales.flatMap(({ record }) => record.saleDate ?? []));
-    const [firstDay = startDate] = shownDays.filter(day => day >= startDate).sort();
-    return sales.every(isOlder) || !hasStoredSales({ startDate, endDate: addDays(firstDay, -1) });
+    const shown = pages.flatMap(page => page.sales).filter(({ record }) => record.saleDate !== null && isWithin(record.saleDate, days));
+    const countShown = (file: unknown) => shown.filter(({ record }) => (record.sourceAssetId ?? null) === file).length;
+    return sales.every(isOlder) || getStoredSales(days).every(({ file, count }) => countShown(file) >= count);
   }
 
   /** The page that follows these sales. It is missing when the site refuses it, or shows nothing there or the same again. */
