@@ -92,6 +92,23 @@ for (const [what, saleDate, isNews] of [['first sale is news', '2026-02-19', tru
   });
 }
 
+test('a site that has shown no sale for days is asked for all of them as soon as it has shown one', async () => {
+  db.exec('UPDATE earnings_sync_state SET initial_import_complete = 0');
+  const clock = createTestClock(Date.parse('2026-02-16T10:00Z'));
+  const reads: string[] = [];
+  for (let day = 1; day <= 7; day += 1) {
+    const getEarnings: AgencyReader['getEarnings'] = async (_window, _agency, { initialImportComplete }, { onAnswer } = {}) => {
+      reads.push(initialImportComplete ? 'latest' : 'all');
+      const sales = day < 5 ? [] : [{ id: 7, saleDate: '2026-02-19', commissionAmount: 1 }];
+      await onAnswer!({ read: { startDate: '2026-02-01', endDate: '2026-02-28' }, sales, lacking: [] });
+      return { transactions: [], initialImportComplete: true };
+    };
+    markSalesRead(store, await readSales({ agency, reader: { getEarnings }, scrapeWindow: {}, report: () => {}, clock } as never, store), clock);
+    await clock.sleep(DAY_MS);
+  }
+  assert.deepEqual(reads, ['all', 'all', 'all', 'latest', 'latest', 'all', 'latest']);
+});
+
 test('another page in place of the sales means that there are none only for who has never sold anything', async () => {
   const getEarnings = async () => { throw new SiteError('expected page structure not found'); };
   const read = (lifetimeDownloads: string | null, availableEarnings: string | null) => readSales(

@@ -52,7 +52,9 @@ export async function readSales(
   const today = formatLocalDate(now);
   const before = await store.getSyncState();
   const notesAtStart = store.getNotes();
-  if (areNewDue && findDue(store, clock).isHistoryDue) store.reopenImport();
+  // As soon as there is a sale, older ones can be there, too, which the site has not shown before.
+  const isHistoryOpen = before.latestSaleDate !== null && notesAtStart.some(({ kind }) => kind === HISTORY.kind);
+  if (areNewDue && (isHistoryOpen || findDue(store, clock).isHistoryDue)) store.reopenImport();
   const syncState = await store.getSyncState();
   // What was read in the future was read while the computer's clock was ahead: there can be more by now.
   syncState.readStretches = syncState.readStretches.filter(({ readAt }) => readAt <= now.toISOString());
