@@ -41,7 +41,7 @@ const NOTHING_TOLD = {
   price_text: null,
   file_key: null,
   media_words: null,
-  normalization_version: 3,
+  normalization_version: 4,
 };
 
 function normalize(agencyId: string, raw: object) {

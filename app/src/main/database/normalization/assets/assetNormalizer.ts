@@ -18,7 +18,7 @@ import { getFileKey } from './originalFilename.ts';
 export { collectFileSizes, getAdobeReleaseFlags, getAssetTypeFromFilename, getFileSizeBytes, getPond5ReleaseFlags };
 
 /** Raise it when the rules change: every row written by older rules is then normalised again. */
-export const ASSET_NORMALIZATION_VERSION = 3;
+export const ASSET_NORMALIZATION_VERSION = 4;
 
 /** One stored item, as far as the rules read it. */
 export interface AssetRow {
