@@ -510,6 +510,17 @@ for (const countsPages of [true, false]) {
     assert.deepEqual(lost, []);
   });
 
+  test(`what the site refuses behind the same page on the first two days comes later (${countsPages})`, async () => {
+    const sales = createSales(1000, 5);
+    const list = createList(sales, countsPages);
+    for (let day = 1; day <= 2; day += 1) {
+      await refresh(refuse(list, page => page > 2));
+      passDays(1);
+    }
+    await refresh(list);
+    assert.deepEqual(listStored(), listSales(sales));
+  });
+
   test(`a list that is suddenly empty ends no first import (${countsPages})`, async () => {
     const sales = createSales(500, 5);
     const list = createList(sales, countsPages);

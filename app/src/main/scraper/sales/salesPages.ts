@@ -80,13 +80,19 @@ async function readList(
   // A site can date a sale ahead, and correct that later.
   const latestDay = findLater(formatLocalDate(new Date(clock.now())), latestSaleDate?.slice(0, 'YYYY-MM-DD'.length));
   const firstDay = (initialImportComplete && getReadStart(syncState)) || EARLIEST_DAY;
-  const ranges = only ? [getDays(only.what)] : findUnreadDays({ startDate: firstDay, endDate: latestDay }, readStretches);
+  const ranges = only ? [findAskedDays(only.what)] : findUnreadDays({ startDate: firstDay, endDate: latestDay }, readStretches);
   const asking = createAsking(`${site.id} sales list`);
   let pageSize = 0;
   let pageCount = MOST_PAGES;
   let firstSales: ListedSale[] = [];
   for (const range of ranges.reverse()) if (!await readDays(range)) return false;
   return true;
+
+  /** With a month in which the first import was broken off, the site shows all that is older, too: nothing else would ask for that. */
+  function findAskedDays(what: string): DateRange {
+    const days = getDays(what);
+    return what.length === 'YYYY-MM-DD'.length || isSoldBefore(days.startDate) ? days : { ...days, startDate: EARLIEST_DAY };
+  }
 
   async function readDays({ startDate, endDate }: DateRange): Promise<boolean> {
     let lastSales: ListedSale[] = [];
@@ -155,7 +161,7 @@ async function readList(
       saleCount += lastSales.length;
       newestDay = lastSales.flatMap(({ record }) => record.saleDate ?? []).sort().at(-1) ?? newestDay;
       if (isPassed({ startDate, endDate }, pages)) return null;
-      if (saleCount >= BLOCK_SIZE && !only && (newestDay ?? '') < endDate) return newestDay;
+      if (saleCount >= BLOCK_SIZE && (!only || startDate === EARLIEST_DAY) && (newestDay ?? '') < endDate) return newestDay;
     }
   }
 
