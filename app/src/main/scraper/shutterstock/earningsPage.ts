@@ -12,7 +12,7 @@ import type { LackingSales } from '../sales/answers.ts';
 import {
   describeForm, MONTHLY_COLUMNS, type MonthlyEarningsRow, parseInteger, parseMoney, parseShutterstockDate,
 } from './earningsRecords.ts';
-import { findInState, isGood, judgeAnswers, listAnswers, type PageState, site } from './page.ts';
+import { findInState, isGood, judgeAnswers, listNewAnswers, type PageState, site } from './page.ts';
 import { findRows } from './tables.ts';
 
 /** The page as its user sees it: a year, a month, and a table of the days on which something was earned. */
@@ -89,7 +89,7 @@ export function createMonthReader(scrapeWindow: ScrapePage, clock: Clock) {
    */
   return async function selectMonth(month: string, isRepetition: boolean): Promise<{ cells: string[][]; isDoubtful: boolean }> {
     const before = await setFilters(scrapeWindow, month, clock, isRepetition);
-    const getAnswers = async () => (await listAnswers(scrapeWindow, before)).filter(({ asked }) => !needless.has(asked));
+    const getAnswers = async () => (await listNewAnswers(scrapeWindow, before)).filter(({ asked }) => !needless.has(asked));
     const look = createDrawnLook(scrapeWindow, async () => {
       const view = await lookInPage(scrapeWindow, extractCurrentMonth, findRows, ELEMENTS, month);
       const answer = judgeAnswers(await getAnswers());

@@ -28,7 +28,7 @@ export interface PageState {
 type Answer = 'good' | 'mixed' | 'refused' | 'open';
 
 /** Leaves out what the page had asked `before`. When it was loaded anew since then, it has asked for other things. */
-export async function listAnswers(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<ScriptAnswer[]> {
+export async function listNewAnswers(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<ScriptAnswer[]> {
   return (await scrapeWindow.getAnswers()).filter(({ asked, canAsk }, index) => !canAsk && asked !== before[index]?.asked);
 }
 
@@ -43,7 +43,7 @@ export function judgeAnswers(answers: readonly ScriptAnswer[]): Answer {
 }
 
 export async function getAnswer(scrapeWindow: ScrapePage, before: readonly ScriptAnswer[]): Promise<Answer> {
-  return judgeAnswers(await listAnswers(scrapeWindow, before));
+  return judgeAnswers(await listNewAnswers(scrapeWindow, before));
 }
 
 /** What `pick`, which runs in the page, takes of the state; null while the page has none. */
