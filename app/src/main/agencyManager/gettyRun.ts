@@ -104,20 +104,23 @@ async function readGetty(
   };
   if (!statusOnly) {
     // Statements and uploads are on other sites. So a first build can do without it, too: the next run makes up for it.
-    await tolerate({ ...run, isFirstBuild: false }, 'public-scan', async () => {
+    await tolerate(run, 'public-scan', async () => {
       const { portfolio, decision } = await take('public-counts', () => countPublicItems(run));
       const assetDetails = await take('public-scan', () => scanPublicItems(run, decision));
       Object.assign(publicPart, { portfolio, publicScan: decision, assetDetails });
     });
   }
   await take('login', () => signIn(run));
-  const contributor = await take('contributor-batches', () => syncBatches(run));
+  // Without a session, there is nothing to read on for.
+  const uploads = { ...run, canBeginAnew: true };
+  const contributor = await tolerate(uploads, 'contributor-batches', () => take('contributor-batches', () => syncBatches(run)));
   await take('promote-accepted', () => promoteAcceptedItems(run));
   const enrichment = await take('enrich-assets', () => enrichAssetsFromSubmissions(db));
   const crossCheck = await take('cross-check', () => compareSites(run, publicPart.assetDetails));
-  const warnings = [...contributor.warnings, ...crossCheck.warnings];
+  const refused = contributor?.warnings ?? [];
+  const warnings = [...refused, ...crossCheck.warnings];
   for (const warning of warnings) warn(`[getty] ${warning}`);
-  run.refusals.push(...contributor.warnings.map(message => ({ name: 'Error', message, stage: 'contributor-batches' })));
+  run.refusals.push(...refused.map(message => ({ name: 'Error', message, stage: 'contributor-batches' })));
   const sales = areSalesDue
     ? await take('earnings', () => renewSession(run, () => (
       readSales({ ...run, reader: { getEarnings } }, store, { areNewDue: areNewSalesDue }))))
@@ -132,7 +135,7 @@ async function readGetty(
   inTransaction(db, () => {
     if (sales) markSalesRead(store, sales, clock);
     if (statusOnly) return;
-    if (isFirstBuild) markInitialImportComplete('getty');
+    if (isFirstBuild && contributor) markInitialImportComplete('getty');
     if (failures.length > 0) return;
     markAssetSyncComplete('getty');
     setRunState(db, 'getty', KEY_LAST_SUCCESS, now.toISOString());

@@ -37,6 +37,7 @@ import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
 /** What the steps of one run work with. Its agency has the address of the public portfolio, as soon as that is known. */
 export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isScanDue' | 'details'> {
+  isFirstBuild: boolean;
   /** The whole run belongs to the day on which it began. */
   now: Date;
   /** Where the run is, for a report of its failure. */

@@ -178,28 +178,23 @@ test('a session that ends in the middle costs no update', async () => {
   assert.deepEqual(percents, percents.toSorted((a, b) => a - b), 'the bar never goes back');
 });
 
-test('a failed status check costs a later refresh its completeness and a first build its success', async () => {
-  const reader = createReader({ syncSubmissions: () => { throw new TypeError('Adobe Stock lists: changed'); } });
-  connect('adobe');
-  const firstBuild = await refresh('adobe', reader);
-  assert.deepEqual(firstBuild, {
-    success: false,
-    message: 'Adobe Stock could not be read: its site has probably changed. Please report it under Help & support, Report a bug.',
-    error: { name: 'TypeError', message: 'Adobe Stock lists: changed' },
-    state: getAgencyState('adobe'),
-  });
-  assert.equal(getAgencyState('adobe').lastUpdate, null);
-  assert.equal(getAgencyState('adobe').updateProblem, firstBuild.message, 'the message goes, its reason stays');
-  assert.equal(openWindows, 0);
-
-  connect('adobe', OLD_SCAN);
-  const later = (await refresh('adobe', reader)) as ScrapeSuccess;
-  assert.equal(later.partial, true);
-  assert.deepEqual(later.error, { name: 'TypeError', message: 'Adobe Stock lists: changed', stage: 'status-sync' });
-  assert.match(later.message!, /Adobe Stock/);
-  assert.notEqual(later.state.lastUpdate, OLD_SCAN);
-  assert.equal(later.state.updateProblem, null);
-  assert.equal(countNormalized('earnings'), 1);
+test('files that can not be read cost an update its completeness, and not the sales', async () => {
+  const fail = () => { throw new TypeError('Adobe Stock lists: changed'); };
+  for (const [change, stage] of [
+    [{ syncSubmissions: fail }, 'status-sync'], [{ getPortfolio: fail }, 'online-scan'], [{ getAssetDetails: fail }, 'online-scan'],
+  ] as const) {
+    for (const lastUpdate of [null, OLD_SCAN]) {
+      db.exec('DELETE FROM earnings; DELETE FROM assets; DELETE FROM agency_sync_state');
+      connect('adobe', lastUpdate);
+      const result = (await refresh('adobe', createReader(change))) as ScrapeSuccess;
+      assert.deepEqual([result.partial, result.data!.portfolioSkipped], [true, false]);
+      assert.deepEqual(result.error, { name: 'TypeError', message: 'Adobe Stock lists: changed', stage });
+      assert.match(result.message!, /portfolio of Adobe Stock\. Your sales were still updated/);
+      assert.equal(countNormalized('earnings'), 1);
+      assert.ok(getAgencyState('adobe').lastUpdate! > OLD_SCAN);
+      assert.equal(openWindows, 0);
+    }
+  }
 
   const crash = () => { throw new Error('Runtime.evaluate: page crashed'); };
   assert.equal(((await refresh('adobe', createReader({ syncSubmissions: crash }))) as ScrapeSuccess).partial, true);
@@ -261,7 +256,7 @@ test('a scan that fails half-way keeps its batches only during the first import'
   connect('depositphotos');
   await refresh('depositphotos', reader);
   assert.deepEqual(readAssetIds('depositphotos'), ['1']);
-  assert.equal(progress.at(-2)?.percent, 41);
+  assert.equal(progress.findLast(step => step?.stage === 'assets')?.percent, 41);
 
   db.exec(`UPDATE agency_sync_state SET initial_import_complete = 1, last_asset_sync = '${OLD_SCAN}'`);
   assert.equal((await refresh('depositphotos', reader)).error?.message, 'Depositphotos online list: changed');
@@ -280,11 +275,11 @@ for (const [total, read, isAccepted, photos, videos] of [
 ] as const) {
   const kinds = photos !== undefined && { photos, videos, vectors: 0, illustrations: 0 };
   const counts = `${total} items${kinds ? `, ${photos} photos and ${videos} videos` : ''}`;
-  test(`a first scan that stores ${read} ${isAccepted ? 'counts' : 'fails'} where the site has ${counts}`, async () => {
+  test(`a first scan that stores ${read} ${isAccepted ? 'counts' : 'is told'} where the site has ${counts}`, async () => {
     connect('adobe');
     const getAssetDetails = async () => Array.from({ length: read }, (_, id) => ({ id }));
     const result = await refresh('adobe', createReader({ getAssetDetails, getPortfolio: async () => ({ total, ...kinds }) }));
-    assert.equal(result.success, isAccepted, result.message);
+    assert.equal((result as ScrapeSuccess).partial, isAccepted ? undefined : true, result.message);
     if (!isAccepted) assert.equal(result.error?.message, `Adobe Stock portfolio scan: only ${read} of ${total} items could be read`);
   });
 }

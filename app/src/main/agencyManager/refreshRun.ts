@@ -1,6 +1,5 @@
 import { debug, error as logError, info, warn } from '../../platform/logger.ts';
 import type { AgencyId, ScrapeResult, ScrapeSuccess } from '../../shared/agencies.ts';
-import { hasAgencyDatabase } from '../../shared/agencyDatabase.ts';
 import { formatLocalDate } from '../../shared/calendar.ts';
 import { getAgency } from '../agencies/agencies.ts';
 import { getAgencyState, updateAgencyState } from '../agencies/agencyState.ts';
@@ -107,7 +106,7 @@ export async function scrapeAgencyRun(
     const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
     isCheckDoubtful = false;
     return await readAgency({
-      startedAt, today, agency, reader, scrapeWindow, assetState, isFirstBuild: !hasAgencyDatabase(state), isScanDue, isUnattended,
+      startedAt, today, agency, reader, scrapeWindow, assetState, isScanDue, isUnattended,
       canBeginAnew: !interrupted, details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
     }, accountSummary);
   } catch (error) {
@@ -131,7 +130,7 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
   const { id: agencyId } = agency;
 
   if (requireStoredAccount(agencyId, accountSummary, run.isUnattended)) {
-    Object.assign(run, { assetState: getAssetSyncState(agencyId), isFirstBuild: true, isScanDue: true });
+    Object.assign(run, { assetState: getAssetSyncState(agencyId), isScanDue: true });
   }
   const { assetState } = run;
   saveAccountSummarySnapshot(agencyId, accountSummary);
@@ -139,8 +138,8 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
   info(`[${agencyId}] Initial import complete:`, assetState.initialImportComplete);
 
   // No page may load between the summary and the scan: Pond5 counts on the page that the summary leaves behind.
-  const scan = run.isScanDue ? await scanOnlineItems(run, accountSummary) : null;
-  if (!scan) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
+  const scan = run.isScanDue ? await tolerate(run, 'online-scan', () => scanOnlineItems(run, accountSummary)) : null;
+  if (!run.isScanDue) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
 
   report('statuses');
   await tolerate(run, 'status-sync', async () => {
@@ -179,7 +178,7 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
       accountSummary,
       portfolio: scan?.portfolio ?? null,
       assetDetails: scan?.assetDetails ?? [],
-      portfolioSkipped: scan === null,
+      portfolioSkipped: !run.isScanDue,
       earnings,
     },
     state,

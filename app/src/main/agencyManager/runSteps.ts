@@ -14,7 +14,6 @@ export interface RefreshRun {
   scrapeWindow: ScrapeWindow;
   /** The stored items as they were when the run began. */
   assetState: AssetSyncState;
-  isFirstBuild: boolean;
   isScanDue: boolean;
   isUnattended: boolean;
   /** Whether the update begins once more, with a login, when the site asks for one. */

@@ -9,7 +9,7 @@ import { getLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { SALES_NOTES } from '../database/assetDb/salesStore.ts';
 import { isTold, isUrgent } from '../scraper/lacking.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
-import { isOutOfReach, isSessionEnd, isTimeout } from '../scraper/pages/siteError.ts';
+import { isLoginFailure, isOutOfReach, isSessionEnd, isTimeout } from '../scraper/pages/siteError.ts';
 import { OtherAccountError } from './account.ts';
 import type { RefreshRun } from './runSteps.ts';
 import type { Booking } from './salesRead.ts';
@@ -23,20 +23,20 @@ interface Problems {
 const MOST_NAMED_PERIODS = 6;
 
 /**
- * For a step that an update can do without: it goes on when the step fails, also when only its pages keep hanging. But a first
- * build is done only when every step of it succeeded, and a site that is out of reach or asks for a login has no sales to show.
+ * For a step without which the sales can be read: the update goes on when it fails, also when only its pages keep hanging. But a site that
+ * is out of reach or asks for a login has no sales to show. Gives null when it has failed.
  */
-export async function tolerate(
-  run: Pick<RefreshRun, 'agency' | 'isFirstBuild' | 'canBeginAnew' | 'failures'>,
-  stage: string, step: () => Promise<void>, areSalesRead = false,
-): Promise<void> {
+export async function tolerate<Result>(
+  run: Pick<RefreshRun, 'agency' | 'canBeginAnew' | 'failures'>, stage: string, step: () => Promise<Result>, areSalesRead = false,
+): Promise<Result | null> {
   try {
-    await step();
+    return await step();
   } catch (error) {
-    const isOver = run.isFirstBuild || (isOutOfReach(error) && !isTimeout(error)) || (run.canBeginAnew && isSessionEnd(error));
+    const isOver = isLoginFailure(error) || (isOutOfReach(error) && !isTimeout(error)) || (run.canBeginAnew && isSessionEnd(error));
     if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
     logError(`[${run.agency.id}] ${stage} failed; the sales are updated all the same:`, error);
     run.failures.push(describeError(error, stage));
+    return null;
   }
 }
 

@@ -93,6 +93,17 @@ test('batches that the site refuses for days cost only themselves, and come with
   assert.equal(countMissing(), 0);
 });
 
+test('a list of batches that can’t be read costs only the uploads, and the user hears of it', async () => {
+  await deleteRecords('getty');
+  updateAgencyState('getty', { lastUpdate: null, lastSync: 'never' });
+  site.trouble = { kind: 'status', status: 404, path: '/api/submission/v1/submission_batches' };
+  assert.match((await refresh()).message!, /^There was a problem while reading the portfolio of Getty/);
+  assertSalesAsRecorded('getty', site);
+  site.trouble = null;
+  assertUpdated(await refresh());
+  assert.equal(read('SELECT COUNT(*) FROM agency_submissions'), site.contributor.getAccount('getty').items.length);
+});
+
 test('a public site that refuses its visitors, or has no portfolio any more, costs only what it alone shows, and the user hears of it', async () => {
   await deleteRecords('getty');
   updateAgencyState('getty', { lastUpdate: null, lastSync: 'never' });

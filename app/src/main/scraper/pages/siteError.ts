@@ -193,6 +193,11 @@ export function isSessionEnd(error: unknown): boolean {
   return error instanceof SiteError && error.kind === ERROR_KIND.AUTH;
 }
 
+/** Whether nobody could be logged in: another attempt would only ask the user once more. */
+export function isLoginFailure(error: unknown): boolean {
+  return error instanceof SiteError && [ERROR_KIND.LOGIN, ERROR_KIND.SIGNED_OUT, ERROR_KIND.CAPTCHA].some(kind => kind === error.kind);
+}
+
 /** Whether the site has answered that there is no such page. */
 export function isMissing(error: unknown): boolean {
   return error instanceof SiteError && error.status === 404;
