@@ -80,12 +80,13 @@ function memberPage(site: Site, title: string, content: string): SiteAnswer {
   return page(title, more(site, createMenu(site)) + content);
 }
 
-/** Tells how many files each list has. */
+/** Tells how many files each list has, and hides that there are none. */
 function createMenu(site: Site): string {
   const links = Object.keys(LISTS).map(list => {
-    return `<a href="/files/${list}.html">${list} <span>${listFiles(site, list).length.toLocaleString('en-US')}</span></a>`;
+    const { length } = listFiles(site, list);
+    return `<a href="/files/${list}.html">${list} <span${length === 0 ? ' hidden' : ''}>${length.toLocaleString('en-US')}</span></a>`;
   });
-  const narrow = more(site, `<nav hidden>${links.join('\n').replace(/<span>.*?<\/span>/g, '')}</nav>`);
+  const narrow = more(site, `<nav hidden>${links.join('\n').replace(/<span.*?<\/span>/g, '')}</nav>`);
   return `${narrow}<header>${more(site, `<span class="header__user-name"> ${site.contributor.name} </span>`)}
     <a href="/portfolio-7304412.html">My portfolio</a></header><nav>${links.join('\n')}</nav>`;
 }

@@ -179,5 +179,9 @@ function readListPage(page: PageTools, items: string): ListPage {
 
 function readLinks(page: PageTools): Record<string, string> {
   // A menu for narrow windows can stand before the shown one, and have no numbers.
-  return page.readNamed('a[href]', link => [link.getAttribute('href'), page.text(link)!]);
+  return page.readNamed('a[href]', link => {
+    const text = page.text(link)!;
+    // That of an empty list can be hidden.
+    return [link.getAttribute('href'), /\d$/.test(text) ? text : link.textContent!];
+  });
 }

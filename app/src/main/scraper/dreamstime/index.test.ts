@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import { getStage } from '../../../../../tests/sites/contributor.ts';
 import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
+import { page } from '../../../../../tests/sites/site.ts';
 import { createClock, startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
 import { assertUpdated } from '../../../../../tests/support/assertUpdated.ts';
 import type { AppWindow } from '../../../platform/types.ts';
@@ -232,6 +233,20 @@ test('no file is gone where a list says that it is empty, as the site has refuse
   site.trouble = null;
   assert.deepEqual([result.success && result.partial, countOpen()], [true, before]);
   assert.ok(before);
+});
+
+test('files that were disabled have their numbers, also where the list keeps these folded up', async () => {
+  const window = await openWindow();
+  const { createReader } = await import('./submissions.ts');
+  const { STATUS_LISTS } = await import('./submissionStatus.ts');
+  const [list, routes] = [STATUS_LISTS.find(({ key }) => key === 'deactivated')!, site.hosts.main!];
+  const showFiles = routes[list.path]!;
+  const rows = [8, 7].map(id => `<div class="account-list__item">Sea <p hidden>File ID ${id}</p></div>`);
+  routes[list.path] = () => page('Disabled files', rows.join(''));
+  const files = await createReader(window, createTestClock()).readList(list);
+  assert.deepEqual(files.map(({ id }) => id), ['8', '7']);
+  routes[list.path] = showFiles;
+  await window.close();
 });
 
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {

@@ -37,15 +37,10 @@ export interface ListCard {
   thumb: string | null;
 }
 
-/** The number of items on each list; null where the site doesn't count them. */
+/** The number of items on each list; null where the site doesn't count them, as it need not when there are none. */
 export function getListCounts(summary: AccountSummary): Record<StatusList['key'], number | null> {
-  return Object.fromEntries(STATUS_LISTS.map(({ key, countField }) => {
-    const count = countField && summary[countField];
-    if (countField && !(Number.isInteger(count) && Number(count) >= 0)) {
-      throw new Error(`Dreamstime status lists: count for ${key} not found`);
-    }
-    return [key, count];
-  })) as Record<StatusList['key'], number | null>;
+  return Object.fromEntries(STATUS_LISTS.map(({ key, countField }) => (
+    [key, (countField && summary[countField]) ?? null]))) as Record<StatusList['key'], number | null>;
 }
 
 export function normalizeItem(

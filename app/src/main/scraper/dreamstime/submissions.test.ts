@@ -7,7 +7,7 @@ import { openTestDatabase } from '../../database/assetDb/testDatabase.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { recordOnlineSubmissions, syncSubmissions } from './submissions.ts';
-import { type ListCard, type StatusList, getListCounts, normalizeItem } from './submissionStatus.ts';
+import { type ListCard, type StatusList, normalizeItem } from './submissionStatus.ts';
 
 const db = openTestDatabase();
 const clock = createTestClock();
@@ -69,11 +69,11 @@ test('a list that shows fewer items than it has moves nothing to gone, unless it
   assert.deepEqual(readStatuses()[1], ['not_submitted', null]);
 });
 
-test('without a list\'s count nothing is read', async () => {
-  const message = 'Dreamstime status lists: count for pending not found';
-  await assert.rejects(sync({ unfinished: ['1'] }, { pendingFiles: null }), { message });
-  assert.deepEqual(readStatuses(), {});
-  assert.throws(() => getListCounts({ unfinishedFiles: 1.5 }), /count for unfinished not found$/);
+test('a list that the account doesn\'t count is read, and moves nothing to gone unless it is empty', async () => {
+  await sync({ unfinished: ['1'] });
+  assert.equal((await sync({ pending: ['2'] }, { pendingFiles: null })).gone, 0);
+  assert.deepEqual(readStatuses(), { 1: ['not_submitted', null], 2: ['pending', null] });
+  assert.equal((await sync({}, { pendingFiles: null, refusedFiles: null })).gone, 2);
 });
 
 for (const [badge, fileName, mediaKind, mediaType] of [

@@ -56,7 +56,9 @@ export async function syncSubmissions(
       const cards = await reader.readList(list);
       log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
       lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
-      if (showsAll) compareCount(lists, `Dreamstime: the ${key} list`, cards.map(({ id }) => id!), count!);
+      if (showsAll && count !== null) compareCount(lists, `Dreamstime: the ${key} list`, cards.map(({ id }) => id!), count);
+      // There can be more than it shows.
+      else if (showsAll && cards.length > 0) lists.isComplete = false;
     }
     return lists;
   }
@@ -77,7 +79,8 @@ export const recordOnlineSubmissions = createItemRecorder(normalizeAsset);
 /** Runs in the page. Null while it shows neither items nor that there are none. */
 function readCards(page: PageTools, selector: string, emptyText: RegExp): ListCard[] | null {
   const cards = page.findAllShown(selector).map((card): ListCard => {
-    const text = page.text(card)!;
+    // Rows can keep their files' numbers folded up.
+    const text = card.textContent!.replace(/\s+/g, ' ');
     const link = card.querySelector<HTMLElement>('a[data-id], a[href*="/upload/edit"]');
     const ownId = card.matches('.upload-item') ? card.id : /File ID\D{0,3}(\d+)/.exec(text)?.[1];
     const name = card.querySelector<HTMLElement>('.js-filenamefull');

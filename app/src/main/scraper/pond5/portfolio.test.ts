@@ -9,7 +9,7 @@ import { buildAccountSummary, getAccountSummary } from './accountSummary.ts';
 import { enrichAssetsWithRemoteMetadata } from './keywords.ts';
 import { site } from './page.ts';
 import { getAssetDetails, openItemLists } from './portfolio.ts';
-import { buildProfileCounts } from './portfolioCounts.ts';
+import { buildProfileCounts, getPortfolio } from './portfolioCounts.ts';
 import { createTestPage, createUploadsPage } from './testPage.ts';
 import { createUploadsList } from './uploadsPage.ts';
 
@@ -117,6 +117,13 @@ test('keywords that an ended session withholds are no missing keywords', async (
   await assert.rejects(enrichAssetsWithRemoteMetadata(page, [{ sourceId: '1' }], createTestClock()), {
     message: 'Pond5 recent sales: the site has ended the session. Please log in again.',
   });
+});
+
+test('a profile that only shows its counts tells how many items there are, but not of which kinds', async () => {
+  const page = createTestPage({ readProfile: () => ({ records: [], shown: ['1,024', '310'] }) });
+  await page.load(`${site.origin}/artist/ada`);
+  const { scrapedAt: _, ...counts } = await getPortfolio(page, getAgency('pond5'), createTestClock());
+  assert.deepEqual(counts, { total: 1334 });
 });
 
 test('the public profile counts the items in its records about itself, or else where it shows them', () => {

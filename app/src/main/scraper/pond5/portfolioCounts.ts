@@ -64,16 +64,18 @@ export async function getPortfolio(
   if (!address.includes('/artist/')) {
     throw new Error(`Pond5 portfolio expected public profile page, but current URL is: ${redactUrl(address)}`);
   }
-  const { photos = 0, videos = 0, 'music tracks': music = 0 } = await openPage(scrapeWindow, site, {
+  const { total: shown, byName } = await openPage(scrapeWindow, site, {
     step: 'portfolio counts',
     address,
     isOpen: true,
-    find: async () => (await findProfileCounts(scrapeWindow))?.byName ?? null,
+    find: () => findProfileCounts(scrapeWindow),
     isWhole: () => true,
     failure: 'Pond5 portfolio data not found on public profile.',
     clock,
   });
-  const portfolio = { total: photos + videos + music, photos, videos, music, scrapedAt };
+  // Where the page has no record of them, nothing tells the kinds apart.
+  const { photos = 0, videos = 0, 'music tracks': music = 0 } = byName ?? {};
+  const portfolio = { total: byName ? photos + videos + music : shown, ...(byName && { photos, videos, music }), scrapedAt };
   info('[pond5] Portfolio:', portfolio);
   return portfolio;
 }
