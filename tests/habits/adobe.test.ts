@@ -17,5 +17,5 @@ await testHabits('adobe', [
     'a session renewed elsewhere', 'two days of works', 'amounts before the currency', 'its last year only',
   ],
   ['a small account', 'no list before the first sale', 'uploads counted as files'],
-  ['busy days without times', 'payments asked for late'],
+  ['busy days without times', 'payments asked for late', 'no balance'],
 ]);

@@ -14,7 +14,7 @@ await testHabits('depositphotos', [
   [
     'full pages', 'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow',
     'a sum below the table', 'files put back', 'blanks that hold words together', 'news in between', 'two days of works',
-    'files without details', 'taxes with a minus',
+    'files without details', 'taxes with a minus', 'no balance',
   ],
   ['a small account', 'no list before the first sale'],
 ]);

@@ -14,7 +14,7 @@ await testHabits('dreamstime', [
   [
     'counts too low', 'a file without a number', 'a sale without an amount', 'sales of tomorrow', 'titles like notices',
     'files put back', 'blanks that hold words together', 'news in between', 'two days of works', 'files without details',
-    'amounts before the currency', 'a forbidden file',
+    'amounts before the currency', 'a forbidden file', 'no balance',
   ],
   ['a small account', 'no list before the first sale'],
   ['full single pages'],

@@ -12,7 +12,7 @@ await testHabits('pond5', [
   ],
   [
     'counts too low', 'another order', 'news in between', 'a new year', 'a sale without an amount', 'sales of tomorrow',
-    'a notice above', 'two days of works', 'files in review',
+    'a notice above', 'two days of works', 'files in review', 'no balance',
   ],
   ['a small account', 'no list before the first sale', 'empty years'],
 ]);

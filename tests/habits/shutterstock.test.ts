@@ -12,7 +12,7 @@ await testHabits('shutterstock', [
   ],
   [
     'counts too low', 'two days of works', 'a slow start', 'a renewed session', 'a sale without an amount', 'a notice above',
-    'a month that lags', 'empty months',
+    'a month that lags', 'empty months', 'no balance',
   ],
   ['a small account', 'no list before the first sale', 'a tab that no month has', 'months ahead of their days'],
 ]);

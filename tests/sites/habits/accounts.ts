@@ -4,9 +4,18 @@ import { getStage, type Item } from '../contributor.ts';
 import { TYPES } from '../depositphotos.ts';
 import { getType } from '../records/depositphotos.ts';
 import { ITEMS_PER_PAGE } from '../shutterstock.ts';
-import { among, EVERY_AGENCY, type Habit, type Ways } from './habit.ts';
+import { among, EVERY_AGENCY, type Habit, rewriteText, type Ways } from './habit.ts';
 
 const REJECTED_PER_PAGE = 100;
+
+/** The page that shows the balance, and what it is known by there. */
+const BALANCES = {
+  adobe: ['/', /cashout-available/g],
+  depositphotos: ['/request-earnings.html', /Available to withdraw/],
+  dreamstime: ['/account', /Current earnings/g],
+  pond5: ['/my-recent-sales', /Arrange-right/g],
+  shutterstock: ['/en/dashboard', /unpaidEarnings/g],
+} as const;
 
 /** What the contributor has at an agency. */
 export const ACCOUNT_HABITS: Record<string, Habit> = {
@@ -22,6 +31,13 @@ export const ACCOUNT_HABITS: Record<string, Habit> = {
           .map(sale => ({ ...sale, item: vectors[sale.item.id % vectors.length]! }));
       },
     }),
+  },
+  'no balance': {
+    does: 'no longer shows the balance where it did',
+    sites: Object.fromEntries(Object.entries(BALANCES).map(([id, [path, name]]): [string, Ways] => [id, {
+      pages: () => ({ [path]: rewriteText(name, 'new') }),
+      silence: 'some',
+    }])),
   },
   'full pages': {
     does: 'has lists that end with a full page',

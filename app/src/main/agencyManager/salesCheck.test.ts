@@ -79,7 +79,7 @@ test('an agency that tells the downloads of each file is compared by what was so
 test('a balance tells of sales that came after the files were counted', async () => {
   const { store } = startChecks('depositphotos');
   await storeRecords('depositphotos', { items: [{ sourceId: '7', downloads: 0 }] });
-  for (const [availableEarnings, noted] of [[0, []], [24.26, ['silence']]] as const) {
+  for (const [availableEarnings, noted] of [[0, []], [null, []], [24.26, ['silence']]] as const) {
     const run = { agency: getAgency('depositphotos'), today: '2026-02-05' };
     await noteSilence(run, store, { hasShownLatest: false, isFirstImport: true }, { availableEarnings });
     assert.deepEqual(db.prepare("SELECT kind FROM agency_lacking WHERE agency_id = 'depositphotos'").pluck().all(), noted);

@@ -77,17 +77,20 @@ export async function checkSales(
 }
 
 /**
- * A site that has changed can seem to have no sales. So it is noted when an update has met none, though there are some. To be called
- * when the sales count as read.
+ * A site that has changed can seem to have no sales. So it is noted when an update has met none, though there are some; and when it has
+ * met no balance. To be called when the sales count as read.
  */
 export async function noteSilence(
   { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore,
   { hasShownLatest, isFirstImport }: { hasShownLatest: boolean; isFirstImport: boolean }, accountSummary: AccountSummary,
 ): Promise<void> {
   const db = getDatabase();
-  const notes = getLackingNotes(db, id, ['silence']);
-  const silence: Lacking[] = !hasShownLatest && await hasSold() ? [{ kind: 'silence', what: '' }] : [];
-  replaceLackingNotes(db, id, notes, noteLacking(notes, () => hasShownLatest, silence, today));
+  const notes = getLackingNotes(db, id, ['silence', 'balance']);
+  const lacking: Lacking[] = !hasShownLatest && await hasSold() ? [{ kind: 'silence', what: '' }] : [];
+  // Who has never sold anything can be shown none.
+  const isBalanceLacking = accountSummary.availableEarnings === null && (await store.getSyncState()).latestSaleDate !== null;
+  if (isBalanceLacking) lacking.push({ kind: 'balance', what: '' });
+  replaceLackingNotes(db, id, notes, noteLacking(notes, ({ kind }) => kind === 'balance' || hasShownLatest, lacking, today));
 
   async function hasSold(): Promise<boolean> {
     const syncState = await store.getSyncState();

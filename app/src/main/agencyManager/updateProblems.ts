@@ -50,7 +50,7 @@ export function describeProblems(
   { agency: { id, name: agency }, today, refusals }: Pick<RefreshRun, 'agency' | 'today' | 'refusals'>,
   { booking: { withoutRate, reason }, failures }: Problems,
 ): Pick<ScrapeSuccess, 'partial' | 'message' | 'error'> {
-  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'silence', 'details', 'batch', 'list']);
+  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'silence', 'balance', 'details', 'batch', 'list']);
   // An update can go on past midnight.
   const told = notes.filter(note => note.askedOn >= today && isTold(note, note.askedOn));
   const months = told.filter(({ kind }) => SALES_NOTES.includes(kind)).map(({ what }) => what);
@@ -69,6 +69,7 @@ export function describeProblems(
     unread.length > 0 && t('scraper.readAgain'),
     withoutRate > 0 && t('scraper.ratesMissing', { agency, count: withoutRate }),
     isPortfolioUnread && t('scraper.portfolioReadProblem', { agency }),
+    told.some(({ kind }) => kind === 'balance') && t('scraper.balanceUnread', { agency }),
   ].filter(Boolean).join(' ');
   if (message === '') return {};
   // What is missing in the earnings comes before what is missing elsewhere.

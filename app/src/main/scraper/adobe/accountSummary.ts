@@ -8,9 +8,6 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { site } from './page.ts';
 
-/** Nothing else needs these figures: an account summary can do without them. */
-const INCOMPLETE_SETTLED_MS = 15_000;
-
 const ELEMENTS = {
   profile: '[data-t="portfolio-gallery-menu-profile-link"]',
   portfolio: '[data-t="portfolio-gallery-menu-type-link-"]',
@@ -29,10 +26,9 @@ export async function getAccountSummary(
     step: 'account summary',
     address: agency.checkUrl,
     isOpen: 'maybe',
-    proof: `body:has(${ELEMENTS.balance}):has(${ELEMENTS.portfolio}):has(${ELEMENTS.period})`,
+    proof: `body:has(${ELEMENTS.portfolio}):has(${ELEMENTS.period})`,
     find: () => lookInPage(scrapeWindow, readDashboard, ELEMENTS),
-    getSettledMs: ({ lifetimeDownloads, lifetimeEarnings, availableEarnings }) => (
-      lifetimeDownloads && lifetimeEarnings && availableEarnings ? 0 : INCOMPLETE_SETTLED_MS),
+    isComplete: ({ lifetimeDownloads, lifetimeEarnings, availableEarnings }) => lifetimeDownloads && lifetimeEarnings && availableEarnings,
     failure: 'Adobe account summary did not load in time.',
     clock,
   });

@@ -4,9 +4,8 @@ import { systemClock } from '../../common/clock.ts';
 import type { AccountSummary } from '../../database/records.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { nullIfMissing } from '../pages/siteError.ts';
 import { readPage, site } from './page.ts';
-
-const NO_BALANCE = 'Depositphotos account summary: balance not found';
 
 interface Profile {
   links: string[];
@@ -16,8 +15,8 @@ interface Profile {
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  const withdrawal = { step: 'balance', address: '/request-earnings.html', failure: NO_BALANCE, clock };
-  const balance = await readPage(scrapeWindow, withdrawal, readBalance, Boolean);
+  const withdrawal = { step: 'balance', address: '/request-earnings.html', isComplete: ([balance]: string[]) => balance, clock };
+  const [balance = ''] = await nullIfMissing(readPage(scrapeWindow, withdrawal, readBalance, () => true)) ?? [];
   // The readers of counts take theirs from this page, too, when it is the last one.
   const summary = { step: 'account summary', address: '/files.html', proof: 'a[href^="/portfolio-"]', clock };
   const profile = await readPage(scrapeWindow, summary, readProfile, ({ links }) => links.some(isProfile));
@@ -28,13 +27,11 @@ export async function getAccountSummary(
 export function buildAccountSummary({ links, name }: Profile, balance: string, scrapedAt: string): AccountSummary {
   const profile = links.find(isProfile);
   if (!profile) throw new Error('Depositphotos account summary: contributor id not found');
-  const availableEarnings = readAmount(balance, 'point');
-  if (availableEarnings === null) throw new Error(NO_BALANCE);
   return {
     contributorId: /\d+/.exec(profile)![0],
     contributorName: name || null,
     publicProfileUrl: site.origin + profile,
-    availableEarnings,
+    availableEarnings: readAmount(balance, 'point'),
     currency: 'USD',
     scrapedAt,
   };
@@ -52,7 +49,7 @@ function readProfile(page: PageTools): Profile {
   };
 }
 
-function readBalance(): string | null {
+function readBalance(): string[] {
   // Until the amount comes, another one can follow, such as the least that is paid out.
-  return /available\s+to\s+withdraw:(.*\d.*|\s*(?:USD?)?[^\w\n]*\d.*)/i.exec(document.body.innerText)?.[1] ?? null;
+  return /available\s+to\s+withdraw:(.*\d.*|\s*(?:USD?)?[^\w\n]*\d.*)/i.exec(document.body.innerText)?.slice(1) ?? [];
 }

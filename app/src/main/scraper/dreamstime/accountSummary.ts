@@ -19,7 +19,7 @@ interface Dashboard {
 }
 
 const FIGURES = ['ONLINE FILES', 'PENDING FILES', 'REFUSED FILES', 'UNFINISHED FILES', 'CURRENT EARNINGS'];
-/** Where nothing but zeros is there, the script that asks for the figures can still be on its way. */
+/** The figures can come one by one. Where nothing but zeros is there, the script that asks for them can still be on its way. */
 const EMPTY_SETTLED_MS = 10_000;
 
 export async function getAccountSummary(
@@ -33,8 +33,7 @@ export async function getAccountSummary(
     find: () => lookInPage(scrapeWindow, readDashboard, FIGURES),
     // A new account can have nothing else.
     isBlank: found => isEmpty(found) && countAssets(site.id) > 0,
-    getSettledMs,
-    failure: 'Dreamstime account summary: balance not found',
+    getSettledMs: found => (isEmpty(found) || !found.memberId || readBalance(found) === null ? EMPTY_SETTLED_MS : 0),
     clock,
   });
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
@@ -56,12 +55,6 @@ export function buildAccountSummary(dashboard: Dashboard, scrapedAt: string): Ac
     unfinishedFiles: readFiles('UNFINISHED'),
     scrapedAt,
   };
-}
-
-/** The figures can come one by one. */
-function getSettledMs(dashboard: Dashboard): number {
-  if (readBalance(dashboard) === null) return Infinity;
-  return isEmpty(dashboard) || !dashboard.memberId ? EMPTY_SETTLED_MS : 0;
 }
 
 /** Whether it counts no files at all. The balance can be there before them. */

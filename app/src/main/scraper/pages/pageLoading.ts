@@ -19,6 +19,7 @@ export const DRAWN_TIMEOUT_MS = 50_000;
 const DRAWN_SETTLED_MS = 1000;
 /** The script that asks for what a page is to show can come late itself. Nothing tells whether there is one. */
 const UNASKED_SETTLED_MS = 1500;
+const INCOMPLETE_SETTLED_MS = 15_000;
 
 /** Looks again and again until there is something to return; null when the time is up. */
 export async function pollPage<Found>(
@@ -62,6 +63,8 @@ export function createSettledLook<View>(
 export interface DrawnOptions<View> {
   /** Whether the page has brought it along, so that it counts at once. */
   isWhole?: (view: View) => boolean;
+  /** Whether it has all that it can have. What has not come after a while is missing: the caller can do without it. */
+  isComplete?: (view: View) => unknown;
   /** How long it has to stay as it is, where a moment is not enough; null when it can't be what is waited for. */
   getSettledMs?: (view: View) => number | null;
 }
@@ -72,7 +75,9 @@ export interface DrawnOptions<View> {
  */
 export function createDrawnLook<View>(
   window: ScrapePage, look: () => Promise<View | false | null>, clock: Pick<Clock, 'now'>,
-  { isWhole = () => false, getSettledMs = () => 0 }: DrawnOptions<View> = {},
+  {
+    isWhole = () => false, isComplete = () => true, getSettledMs = view => (isComplete(view) ? 0 : INCOMPLETE_SETTLED_MS),
+  }: DrawnOptions<View> = {},
 ): () => Promise<View | false | null> {
   const lookAtAnswers = createSettledLook(() => listAnswers(window), ({ length }) => (
     length === 0 ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS), clock);

@@ -12,8 +12,6 @@ import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { openProfile } from './portfolioCounts.ts';
 
-/** The balances come late and one by one. An account can be without the total: it is, when nothing has come for so long. */
-const BALANCES_SETTLED_MS = 15_000;
 /** How long the figures may all be dashes, which stand for those that are still to come, or for none. */
 const DASHES_SETTLED_MS = 5000;
 
@@ -38,7 +36,8 @@ export async function getAccountSummary(
     address: agency.checkUrl,
     isOpen: 'maybe',
     find: () => lookInPage(scrapeWindow, readDashboard),
-    getSettledMs: ({ publicProfileUrl, balances }) => (publicProfileUrl && balances.total ? 0 : BALANCES_SETTLED_MS),
+    // The balances come late and one by one. An account can be without the total.
+    isComplete: ({ publicProfileUrl, balances }) => publicProfileUrl && balances.total,
     clock,
   });
   // Nothing else needs these figures. Who has none can be sent to the home page, as those are whose session has ended.
@@ -46,24 +45,26 @@ export async function getAccountSummary(
     if (!isRefusal(error) && !isSessionEnd(error)) throw error;
     return {};
   });
-  const total = await openProfile(scrapeWindow, dashboard.publicProfileUrl, clock);
+  const total = await openProfile(scrapeWindow, dashboard.publicProfileUrl, clock).catch((error: unknown) => {
+    // Without an address, only the number tells whose account it is.
+    if (!isRefusal(error) || !(dashboard.contributorId ?? dashboard.publicProfileUrl)) throw error;
+    return null;
+  });
   info('[pond5] Account summary updated');
   return buildAccountSummary(dashboard, figures, total, new Date(clock.now()).toISOString());
 }
 
 export function buildAccountSummary(
-  { balances, ...account }: Dashboard, figures: Figures, total: number, scrapedAt: string,
+  { balances, ...account }: Dashboard, figures: Figures, total: number | null, scrapedAt: string,
 ): AccountSummary {
-  // Only who has never sold anything can be without any balance.
-  if (Object.keys(balances).length === 0 && readCount(figures.downloads ?? '')) throw new Error('Pond5 balances could not be found.');
   // A figure that the site has refused leaves its place blank.
   const readViews = (text?: string): number | null => (text ? readCount(text) ?? 0 : null);
   return {
     ...account,
-    portfolioText: `All(${total})`,
+    portfolioText: total === null ? null : `All(${total})`,
     lifetimeDownloads: figures.downloads || null,
     lifetimeEarnings: figures.sales || null,
-    availableEarnings: balances.total ?? null,
+    availableEarnings: balances.total ?? (Object.keys(balances).length > 0 ? '' : null),
     lifetimeItemPageViews: readViews(figures['item page views']),
     lifetimeArtistPageViews: readViews(figures['artist page views']),
     scrapedAt,

@@ -122,7 +122,7 @@ test('keywords that an ended session withholds are no missing keywords', async (
 test('a profile that only shows its counts tells how many items there are, but not of which kinds', async () => {
   const page = createTestPage({ readProfile: () => ({ records: [], shown: ['1,024', '310'] }) });
   await page.load(`${site.origin}/artist/ada`);
-  const { scrapedAt: _, ...counts } = await getPortfolio(page, getAgency('pond5'), createTestClock());
+  const { scrapedAt: _, ...counts } = await getPortfolio(page, getAgency('pond5'), createTestClock(), {});
   assert.deepEqual(counts, { total: 1334 });
 });
 
@@ -143,7 +143,8 @@ test('the public profile counts the items in its records about itself, or else w
     ...account, portfolioText: 'All(1341)', lifetimeDownloads: '1,234', lifetimeEarnings: null, availableEarnings: '$5.00',
     lifetimeItemPageViews: 12_345, lifetimeArtistPageViews: 0, scrapedAt,
   });
-  const buildWithoutBalance = (downloads: string) => buildAccountSummary({ ...account, balances: {} }, { downloads }, 1341, scrapedAt);
-  assert.equal(buildWithoutBalance('0').availableEarnings, null);
-  assert.throws(() => buildWithoutBalance('1,234'), /balances could not be found/);
+  // An account can be without the total, but not without any balance.
+  for (const [balances, balance] of [[{}, null], [{ pending: '$1.00' }, '']] as const) {
+    assert.equal(buildAccountSummary({ ...account, balances }, {}, null, scrapedAt).availableEarnings, balance);
+  }
 });

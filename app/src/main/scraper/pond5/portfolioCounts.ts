@@ -1,8 +1,8 @@
 import { info, redactUrl } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
-import { type Clock, systemClock } from '../../common/clock.ts';
-import type { PortfolioSnapshot } from '../../database/records.ts';
+import type { Clock } from '../../common/clock.ts';
+import type { AccountSummary, PortfolioSnapshot } from '../../database/records.ts';
 import { openPage } from '../pages/openPage.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
@@ -10,7 +10,7 @@ import { requireOwnAddress } from '../pages/site.ts';
 import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
 import { site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
-import { openUploads, UPLOADS_PATH } from './uploadsPage.ts';
+import { openUploads } from './uploadsPage.ts';
 
 /** The names under which the public profile counts the published items. */
 const COUNT_NAMES = new Set([
@@ -56,11 +56,11 @@ export async function openProfile(window: ScrapeWindow, profileUrl: string | nul
 
 /** The account summary has just left the page in the window. */
 export async function getPortfolio(
-  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
+  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock: Clock, { portfolioText }: AccountSummary,
 ): Promise<PortfolioSnapshot> {
   const address = scrapeWindow.getUrl();
   const scrapedAt = new Date(clock.now()).toISOString();
-  if (address.includes(UPLOADS_PATH)) return { total: 0, photos: 0, videos: 0, music: 0, scrapedAt };
+  if (portfolioText === 'All(0)') return { total: 0, photos: 0, videos: 0, music: 0, scrapedAt };
   if (!address.includes('/artist/')) {
     throw new Error(`Pond5 portfolio expected public profile page, but current URL is: ${redactUrl(address)}`);
   }

@@ -17,27 +17,23 @@ type DashboardTexts = NonNullable<ReturnType<typeof readTexts>>;
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  const request = { step: 'account summary', address: DASHBOARD_PATH, proof: UNPAID_EARNINGS, clock };
-  const state = await openPage(scrapeWindow, site, {
-    ...request,
-    isOpen: 'maybe',
-    find: () => findInState(scrapeWindow, pickDashboard),
-    isWhole: () => true,
-    failure: 'Shutterstock dashboard did not finish loading.',
-  });
   const texts = await openPage(scrapeWindow, site, {
-    ...request,
-    isOpen: true,
+    step: 'account summary',
+    address: DASHBOARD_PATH,
+    isOpen: 'maybe',
     find: () => lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS),
+    isComplete: ({ unpaidEarnings }) => unpaidEarnings,
     failure: 'Shutterstock contributor ID could not be extracted.',
+    clock,
   });
+  const state = await findInState(scrapeWindow, pickDashboard) ?? {};
   const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());
   info('[shutterstock] Account summary updated');
   return summary;
 }
 
 export function buildAccountSummary(
-  { lifetimeEarnings, contentStatusData }: ReturnType<typeof pickDashboard>, texts: DashboardTexts, scrapedAt: string,
+  { lifetimeEarnings, contentStatusData = null }: PageState, texts: DashboardTexts, scrapedAt: string,
 ): AccountSummary {
   const [portfolioImages, portfolioVideos] = [contentStatusData?.images, contentStatusData?.videos]
     .map(counts => Number(counts?.marketplace ?? 0)) as [number, number];
@@ -66,6 +62,8 @@ function pickDashboard({ lifetimeEarnings = null, contentStatusData = null }: Pa
 
 /** Null until the page tells whose it is. */
 function readTexts(page: PageTools, unpaidEarnings: string, profileLinks: string) {
+  // It counts up only when somebody sees it.
+  page.findAllShown(unpaidEarnings)[0]?.scrollIntoView({ behavior: 'instant' });
   const [contributorId] = page.texts('div').flatMap(text => /^contributor id:\s*(\d+)$/i.exec(text)?.[1] ?? []);
   return contributorId === undefined ? null : {
     contributorId,
