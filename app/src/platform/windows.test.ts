@@ -245,6 +245,23 @@ test('a page that blends one view into the next changes at once where nobody see
   });
 });
 
+test('what tells another site of the visitor holds up a page once, and not for long', async () => {
+  await withWindow({ session: 'persist:site', background: true }, async window => {
+    const countAwaited = async () => (await window.getAnswers()).filter(({ status }) => status === null).length;
+    const send = async (path: string) => {
+      await window.runScript(`void fetch('${siteUrl.replace('site', 'other')}${path}?' + Math.random(), { mode: 'no-cors' }).catch(() => {})`);
+      return countAwaited();
+    };
+    await window.load(siteUrl);
+    await countAwaited();
+    const counts = [await send('/silent'), await send('/silent'), await send('/silent/once')];
+    await waitUntil(async () => await countAwaited() === 0, 20_000);
+    counts.push(await countAwaited());
+    await window.load(siteUrl);
+    assert.deepEqual([...counts, await send('/silent'), await send('/silent/once')], [1, 1, 2, 0, 0, 0]);
+  });
+});
+
 test('a window knows how the site answers its page, also where no script reads the answer', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);

@@ -64,6 +64,10 @@ Object.assign(standIn.hosts.main!, {
     fetch('/seen?visitor=' + crypto.randomUUID(), { method: 'POST' });
     fetch('/items/${query.get('item')}').then(({ ok }) => { if (ok) files.textContent = "today's"; });
   </script>`),
+  // It asks with a token of its own each time.
+  '/guarded': ({ query }: { query: URLSearchParams }) => page('Guarded', `<b id="files">yesterday's</b><script>
+    fetch('/amount', { method: 'POST', body: '${query.get('item')} ' + crypto.randomUUID() }).then(({ ok }) => { if (ok) files.textContent = "today's"; });
+  </script>`),
   // It asks one address for everything.
   '/graph': () => page('Graph', `<b id="files">yesterday's</b><script>
     const ask = name => fetch('/amount', { method: 'POST', body: JSON.stringify({ name, version: 1 }) });
@@ -208,6 +212,18 @@ test('where a site refuses what its pages tell of their visitors, only their con
   countLoads();
   assert.deepEqual([await read('files', true), countLoads()], ["today's", 1]);
   await assert.rejects(read('sales', true), { status: 429 });
+});
+
+test('a page that asks with a token, as the site no longer answers, is no empty one', async () => {
+  const freshWindow = await openWindow();
+  const read = (item: string, isBlank = false) => openPage(freshWindow, site, {
+    step: 'online list', address: `/guarded?item=${item}`, find: () => inPage(freshWindow, page => page.text('#files')), isBlank: () => isBlank,
+    clock: createClock(standIn.contributor, () => freshWindow),
+  });
+  assert.equal(await read('balance'), "today's");
+  standIn.trouble = ({ path }) => (path === '/amount' ? { kind: 'status', status: 503 } : null);
+  assert.equal(await read('files'), "yesterday's");
+  await assert.rejects(read('sales', true), { status: 503 });
 });
 
 test('a request that the site leaves open holds up two pages, and no further one', async () => {

@@ -9,6 +9,9 @@ import { createConnectionError, isRetryableStatus, SessionError } from './siteEr
  */
 const vainRequests = new WeakMap<ScrapePage, Map<string, number>>();
 
+/** To which places its pages have sent something that was answered well. */
+const answeredPlaces = new WeakMap<ScrapePage, Set<string>>();
+
 /** What has come to nothing so often always does, such as a request for news that stays open: what a page shows doesn't depend on it. */
 const ALWAYS = 2;
 
@@ -21,8 +24,8 @@ export async function isWaiting(window: ScrapePage): Promise<boolean> {
 export async function listAnswers(window: ScrapePage): Promise<[asked: string, size: number][] | null> {
   const answers = await window.getAnswers();
   if (isAwaited(window, answers)) return null;
-  // A page that asks for news all the time gets the same each time.
-  return [...new Map(answers.filter(({ canAsk }) => !canAsk).map(({ asked, size }) => [asked, size]))];
+  // A page that asks for news all the time gets the same each time, also where it sends the time of day.
+  return [...new Map(answers.filter(({ canAsk }) => !canAsk).map(({ asked, size }) => [asked.replace(/\d{6,}/g, ''), size]))];
 }
 
 function isAwaited(window: ScrapePage, answers: ScriptAnswer[]): boolean {
@@ -74,13 +77,17 @@ export async function noteAnswers(window: ScrapePage, refusedBefore: string[] = 
   const vain = new Map(listVain(window, answers));
   const counts = vainRequests.get(window) ?? new Map<string, number>();
   vainRequests.set(window, counts);
+  const answered = answeredPlaces.get(window) ?? new Set();
+  answeredPlaces.set(window, answered);
+  for (const { asked, status } of answers) if (status && status < 400) answered.add(getPlace(asked));
   for (const { asked } of answers) for (const name of [asked, getKind(asked), getPlace(asked)]) if (!vain.has(name)) counts.delete(name);
   for (const name of vain.keys()) counts.set(name, (counts.get(name) ?? 0) + 1);
   const refused = [...vain].filter(([name, status]) => status !== null && counts.get(name)! < ALWAYS).map(([name]) => name);
-  // What a page sends in other words each time, and all in vain, tells the site of its visitors. Its content is asked for in the same words.
+  // What a page sends in other words each time, and always in vain, tells the site of its visitors. Its content is asked for in the same words, or
+  // with the time or a token, and was there before.
   for (const place of refusedBefore.map(getPlace)) {
     const sent = answers.filter(({ asked }) => getPlace(asked) === place);
-    if (sent.length > 0 && sent.every(({ asked }) => refused.includes(asked))) counts.set(place, ALWAYS);
+    if (sent.length > 0 && !answered.has(place) && sent.every(({ asked }) => refused.includes(asked))) counts.set(place, ALWAYS);
   }
   return refused;
 }

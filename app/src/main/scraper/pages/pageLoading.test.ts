@@ -79,3 +79,12 @@ for (const [everyMs, answerMs] of [[3000, 600], [11_000, 9000]] as const) {
     assert.equal(await pollPage(createDrawnLook(page, async () => 'no sales', clock, { getSettledMs: () => 10_000 }), { timeoutMs: 30_000, clock }), 'no sales');
   });
 }
+
+test('a page that tells the time every second has settled all the same', async () => {
+  const clock = createTestClock(0);
+  const page = createTestPage(() => ({}), {});
+  page.getAnswers = async () => Array.from({ length: Math.floor(clock.now() / 1000) + 1 }, (_, second) => (
+    { asked: `/alive {"time":${Date.parse('2026-03-05') + second * 1000}}`, canAsk: false, status: 204, size: 0 }));
+  await pollPage(createDrawnLook(page, async () => 'sales', clock), { timeoutMs: DRAWN_TIMEOUT_MS, clock });
+  assert.ok(clock.now() < 5000, `${clock.now()} ms`);
+});
