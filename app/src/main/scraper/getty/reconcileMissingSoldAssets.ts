@@ -14,19 +14,25 @@ import { type SoldAssetCandidate, buildResolvedAsset, completeFromStatement, toF
 const BATCH_SIZE = 25;
 const REQUEST_PAUSE_MS = 150;
 
-type ReconciliationOptions = Pick<AssetScanOptions, 'onProgress' | 'clock'> & Required<Pick<AssetScanOptions, 'onBatch'>>;
+type ReconciliationOptions = Pick<AssetScanOptions, 'onProgress' | 'clock'> & Required<Pick<AssetScanOptions, 'onBatch'>> & {
+  /** Whether the item is not to be looked for now. */
+  isSpared?: (id: string) => boolean;
+  onLooked?: (id: string, isFound: boolean) => void;
+};
 
 /** Completes the items that the statements name and the store lacks, or holds without the name of their file. */
 export async function reconcileMissingSoldAssets(
-  scrapeWindow: ScrapePage, db: Database, { onBatch, onProgress, clock = systemClock }: ReconciliationOptions,
+  scrapeWindow: ScrapePage, db: Database,
+  { onBatch, onProgress, isSpared = () => false, onLooked, clock = systemClock }: ReconciliationOptions,
 ): Promise<void> {
-  const candidates = await getSoldAssetsRequiringReconciliation(db);
+  const candidates = (await getSoldAssetsRequiringReconciliation(db)).filter(({ sourceAssetId }) => !isSpared(sourceAssetId));
   info(`[getty] Sold assets requiring reconciliation: ${candidates.length}`);
   const batch: RawAssetRecord[] = [];
   try {
     for (const [index, candidate] of candidates.entries()) {
       onProgress?.(index, candidates.length);
       const asset = await complete(candidate);
+      onLooked?.(candidate.sourceAssetId, asset !== null);
       if (asset) batch.push(asset);
       if (batch.length === BATCH_SIZE) await onBatch(batch.splice(0));
     }

@@ -28,6 +28,7 @@ for (const [text, rows] of [
 
 for (const [text, day] of [
   ['01-jul-2026', '2026-07-01'], ['1-mei-2026', '2026-05-01'], ['5-Sept.-2025', '2025-09-05'], ['1-MRT-2026', '2026-03-01'],
+  ['01-Mrz-2026', '2026-03-01'], ['01-lip-2026', '2026-07-01'], ['01-фев-2026', '2026-02-01'], ['05-10-2026', null],
   ['01-Dez-2025', '2025-12-01'], ['1-ene-2026', '2026-01-01'], ['2025-10-01T00:00:00', '2025-10-01'], ['01/10/2025', null], ['2026-03', null], ['', null],
 ] as const) {
   test(`the statement date "${text}" is ${day}`, () => assert.equal(parseGettyDate(text), day));
@@ -46,6 +47,13 @@ test('every row is a sale of its own, also where an invoice names several items,
   assert.match(ids[4]!, /^getty-standard-[\da-f]{64}$/);
   assert.equal(ids[5], `${ids[4]}-5`);
   assert.deepEqual(readIds(), ids);
+});
+
+test('an invoice can have thousands of royalties', () => {
+  // Whatever tries all ids before its own for each of them takes minutes.
+  const rows = Array.from({ length: 30_000 }, () => ['77', 'mar-2026', '05-mar-2026', '', 'PHOTO', '0.0001']);
+  const { transactions } = readStatements([createStatement(...rows)], 'connect', '2026-03');
+  assert.equal(transactions.at(-1)!.transactionId, 'getty-connect-77--29999');
 });
 
 test('the statements of two contracts share an invoice, and a statement of both counts nothing twice', () => {

@@ -17,7 +17,7 @@ export type StatementRow = Record<string, string>;
 type FindStored = NonNullable<EarningsReadOptions['findStored']>;
 
 /** The site writes the months of its statements in the contributor's language. */
-const MONTH_LANGUAGES = ['en', 'nl', 'de', 'es', 'fr', 'it', 'pt'];
+const MONTH_LANGUAGES = ['en', 'nl', 'de', 'es', 'fr', 'it', 'pt', 'pl', 'ru', 'uk', 'sv', 'nb', 'hu', 'ro', 'tr'];
 
 /** Every sale has one of these. A line without any is a sum. */
 const SALE_COLUMNS = [
@@ -127,12 +127,17 @@ function createTransactionId(row: StatementRow, channel: Channel): string {
  */
 function keepApart(transactions: readonly RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
   const taken = new Set<string>();
+  /** How many ids of an item are taken in a row: an invoice can have thousands of royalties. */
+  const takenCounts = new Map<string, number>();
   return transactions.map(sale => {
-    const isTaken = (id: string): boolean => taken.has(id) || !isSameSale(findStored(id) ?? sale, sale);
     const invoiceId = String(sale.transactionId);
     const itemId = `${invoiceId}-${toText(toRecord(sale.sourceRow)['Asset Number'])}`;
-    let transactionId = invoiceId;
-    for (let count = 1; isTaken(transactionId); count += 1) transactionId = count > 1 ? `${itemId}-${count}` : itemId;
+    const createId = (count: number): string => [invoiceId, itemId][count] ?? `${itemId}-${count}`;
+    let count = takenCounts.get(itemId) ?? 0;
+    while (taken.has(createId(count))) count += 1;
+    takenCounts.set(itemId, count);
+    while (taken.has(createId(count)) || !isSameSale(findStored(createId(count)) ?? sale, sale)) count += 1;
+    const transactionId = createId(count);
     taken.add(transactionId);
     return { ...sale, transactionId };
   });

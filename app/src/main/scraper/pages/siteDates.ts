@@ -88,5 +88,6 @@ function createDateFormat(language: string, options: Intl.DateTimeFormatOptions)
 }
 
 function normalizeName(name: string): string {
-  return name.toLowerCase().replaceAll('.', '');
+  // Windows shortens "März" in its own way.
+  return name.toLowerCase().replaceAll('.', '').replace(/^mrz$/, 'märz');
 }
