@@ -7,7 +7,7 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
 import {
-  areTabsOf, buildProductSales, countDownloads, findWithoutTab, isWholeTable, parseProductTab, type ProductSales, type ProductTab,
+  areTabsOf, buildProductSales, countDownloads, findWithoutTab, isWholeTable, nameTabs, parseProductTab, type ProductSales, type ProductTab,
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { getAnswer, site } from './page.ts';
@@ -97,20 +97,20 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
     for (const { label, product, count } of look.tabs) {
       if (!product) continue;
       // Items with another amount can have been left from another table.
-      const last = earlier.find(each => each.label === label && !each.isOther);
+      const last = earlier.find(each => each.label === product.label && !each.isOther);
       const isRead = last?.problem === null;
       // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
-      products.push(isRead && !look.isAnew ? last : await readProduct(look, product, count).catch((error: Error) => (
-        { label, sales: [], unlisted: 0, ...last, problem: isRead ? null : error.message })));
+      products.push(isRead && !look.isAnew ? last : await readProduct(look, product, label, count).catch((error: Error) => (
+        { label: product.label, sales: [], unlisted: 0, ...last, problem: isRead ? null : error.message })));
     }
     return products;
   }
 
-  async function readProduct(look: Look, product: ProductType, tabCount: number): Promise<ProductSales> {
+  async function readProduct(look: Look, product: ProductType, label: string, tabCount: number): Promise<ProductSales> {
     const { row, isFresh, tabs, isAnew, isLast } = look;
     const amount = parseMoney(row[product.column]) ?? 0;
     const { tab, rows } = await look.readTable(DIALOG, {
-      label: product.label, isWhole: view => isWholeTable(view, amount), acceptsOldRows: isAnew,
+      label, isWhole: view => isWholeTable(view, amount), acceptsOldRows: isAnew,
     });
     const { count } = parseProductTab(tab!)!;
     // The tabs were those of the day before, which can have sold as much.
@@ -123,13 +123,13 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   }
 
   /** The products of which something was sold. */
-  async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<ProductTab[]> {
+  async function waitForDailyProductTabs(row: MonthlyEarningsRow): Promise<readonly ProductTab[]> {
     const parseTabs = (texts: string[]) => texts.flatMap(text => parseProductTab(text) ?? []).filter(({ count }) => count > 0);
     const readTabs = async () => parseTabs(await lookInPage(scrapeWindow, readTabBar, DIALOG.tabs!) ?? []);
     const look = createDrawnLook(scrapeWindow, readTabs, clock, { isWhole: tabs => areTabsOf(row, tabs) });
     const tabs = await pollPage(look, { timeoutMs: DRAWN_TIMEOUT_MS, intervalMs: 50, clock });
     if (!tabs?.length) throw new Error('Shutterstock daily product tabs did not stabilize.');
-    return tabs;
+    return nameTabs(tabs, row);
   }
 
   /** Never fails: who opens the next day looks whether it has worked. */

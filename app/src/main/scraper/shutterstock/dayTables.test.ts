@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { areTabsOf, buildProductSales, isStored, isWholeTable, judgeMissing, parseProductTab } from './dayTables.ts';
+import { areTabsOf, buildProductSales, isStored, isWholeTable, judgeMissing, nameTabs, parseProductTab } from './dayTables.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow } from './tables.ts';
@@ -39,6 +39,15 @@ test('the tabs of a day are those that the month\'s table announces', () => {
   const product = { label: 'Single & other', key: 'single_image_and_other', column: 'singleImageAndOther' };
   assert.deepEqual(parseProductTab('Single & other (1,234)'), { label: 'Single & other', count: 1234, product });
   assert.equal(parseProductTab('Subscriptions'), null);
+});
+
+test('a tab that is named otherwise is of the product whose column stands in its place', () => {
+  const row = createMonthlyRow({ date: '3/7/2026', totalDownloads: '5', subscriptions: '$1.00', enhanced: '$0.00', clipPacks: '$1.00' });
+  for (const [texts, expected] of [
+    [['Abonnements (4)', 'Clip packs (1)'], ['subscriptions', 'clip_packs']],
+    [['Clip packs (1)', 'Abonnements (4)'], ['clip_packs', undefined]],
+    [['Subscriptions (4)', 'Clip packs (1)', 'Holograms (1)'], ['subscriptions', 'clip_packs', undefined]],
+  ] as const) assert.deepEqual(nameTabs(texts.map(text => parseProductTab(text)!), row).map(({ product }) => product?.key), expected, texts.join());
 });
 
 const TABLE = { tab: 'Enhanced (3)', rows: [createItemRow(['1', 2, 0.4]), createItemRow(['2', 1, 0.2])], hasNextPage: false };

@@ -78,6 +78,13 @@ export function parseProductTab(text: string): ProductTab | null {
   return { label, count: parseInteger(count!) ?? 0, product };
 }
 
+/** The tabs stand as the month's columns do: that tells of which products they are when the site names them otherwise. */
+export function nameTabs(tabs: readonly ProductTab[], row: MonthlyEarningsRow): readonly ProductTab[] {
+  const sold = assetProductTypes.filter(({ column }) => parseMoney(row[column]));
+  const isInOrder = tabs.length === sold.length && tabs.every(({ product }, index) => !product || product === sold[index]);
+  return isInOrder ? tabs.map((tab, index) => ({ ...tab, product: sold[index]! })) : tabs;
+}
+
 /** Whether the known tabs have the downloads that the month's table announces. */
 export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
   return countDownloads(tabs) === parseInteger(row.totalDownloads) && !findWithoutTab(row, tabs);

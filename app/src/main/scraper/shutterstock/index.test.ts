@@ -176,11 +176,16 @@ test('the saved login signs in again also where the site has a start page for ev
   assertUpdated(await refresh({ isUnattended: true }));
 });
 
-test('sales of a product that is not known are told, and the others are stored', async () => {
+test('a product that the site names otherwise is known by its column, and the sales of a new one are told', async () => {
   const routes = site.hosts.contributor!;
   const getDay = routes['/earnings/days/:day']!;
-  routes['/earnings/days/:day'] = rewriteText(/"Subscriptions"/g, '"Holograms"')(getDay);
+  const renamed = rewriteText(/"Subscriptions"/g, '"Abonnements"')(getDay);
+  routes['/earnings/days/:day'] = renamed;
+  passDays(7);
+  assertUpdated(await refresh());
+  assert.ok(String(read("SELECT MAX(sale_date) FROM earnings WHERE license_type = 'subscriptions'")) > '2026-04-11');
+  routes['/earnings/days/:day'] = rewriteText(/(?=\]$)/, ',{"key":"data","label":"Holograms","downloads":1}')(renamed);
   passDays(7);
   assert.match({ message: '', ...(await refresh()) }.message, /^Sales from Shutterstock that could not be read: /);
-  assert.ok(String(read('SELECT MAX(sale_date) FROM earnings')) > '2026-04-04');
+  assert.ok(String(read('SELECT MAX(sale_date) FROM earnings')) > '2026-04-18');
 });
