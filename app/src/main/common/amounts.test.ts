@@ -43,7 +43,7 @@ test('a currency is one that agencies pay in, or none', () => {
 test('a balance that names no currency is in dollars, and one in an unknown currency in none', () => {
   for (const [currency, texts] of [
     ['USD', ['5.00', '', 'Available: 5.00', '$5,000.00', 'US$5', '5 USD']], ['EUR', ['3.350 €', 'EUR 5']], ['GBP', ['£5']],
-    ['JPY', ['¥5,000', '￥5,000', '5,000円', 'JPY 5,000']], ['CHF', ['CHF 1’234.50']],
+    ['JPY', ['¥5,000', 'JP¥5,000', '￥5,000', '5,000円', 'JPY 5,000']], ['CHF', ['CHF 1’234.50']],
     ['PLN', ['50,00 PLN', '50,00 zł']], [null, ['R$ 50,00', 'CA$5', 'CN¥5', '50 kr', '₹500']],
   ] as const) {
     assert.deepEqual(texts.map(readBalanceCurrency), texts.map(() => currency), String(currency));

@@ -50,7 +50,7 @@ export function readCurrency(text: string): string | null {
 export function readNamedCurrency(text: string): string | null {
   const [code] = /(?<!\p{L})[A-Z]{3}(?!\p{L})/u.exec(text) ?? [];
   if (code) return code;
-  if (/(?<!\p{L})[¥￥]|円/u.test(text)) return 'JPY';
+  if (/(?<!\p{L})(?:JP)?[¥￥]|円/u.test(text)) return 'JPY';
   return /zł/i.test(text) ? 'PLN' : readCurrency(text);
 }
 

@@ -38,10 +38,16 @@ test('payments that are alike stay apart, however they are written, and a row th
   assert.deepEqual([commissionAmount, currencyCode, id], [12.5, 'USD', file]);
 });
 
+test('a page in English writes its dates as in the United States, unless it names another country', () => {
+  const rows = [{ dateText: '05/03/2024', paymentType: 'Bonus', amountText: '$1.00' }];
+  const read = (language: string) => buildOtherPayments({ language, rows }, '2024-12-31').sales[0]!.saleDate;
+  assert.deepEqual(['en', 'en_US', 'en-GB'].map(read).map(date => String(date).slice(0, 10)), ['2024-05-03', '2024-05-03', '2024-03-05']);
+});
+
 for (const [amount, currency, language, texts] of [
   [1234.5, 'PLN', 'pl', ['1 234,50 zł', '1234,50\u00a0zł', '1\u202f234,50 PLN', 'PLN 1,234.50']],
   [1500, 'JPY', 'ja', ['¥1,500', '￥1,500', '1,500円', 'JPY 1,500']],
-  [1234.5, 'SEK', 'sv-SE', ['1 234,50 kr', 'SEK 1,234.50']],
+  [1234.5, 'SEK', 'sv_SE', ['1 234,50 kr', 'SEK 1,234.50']],
   [undefined, undefined, 'en-US', ['1,234.50 kr', '1,234.50']],
 ] as const) {
   test(`payments in ${currency ?? 'a currency that is not clear'}: ${texts.join(', ')}`, () => {

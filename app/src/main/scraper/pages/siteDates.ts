@@ -13,7 +13,8 @@ export function readSiteDate(text: string, language: string): string | null {
   const [time = '', hour = '0', minute = '0', second = '0', half] = TIME.exec(text) ?? [];
   const rest = text.replace(time, ' ');
   const numbers = (rest.match(/\d+/g) ?? []).map(Number);
-  const day = numbers.length === 2 ? readNamedDay(rest, numbers, language) : readNumericDay(numbers, language);
+  // A time without a colon can follow: "5. mar. 2024, 14.30".
+  const day = (numbers.length > 2 ? readNumericDay(numbers, language) : null) ?? readNamedDay(rest, numbers, language);
   if (day === null) return null;
   const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(hour);
   const date = new Date(`${day}T00:00:00Z`);
@@ -46,7 +47,8 @@ export function readMonthName(name: string, languages: readonly string[] = ['en'
 }
 
 function readNumericDay([a = 0, b = 0, c = 0]: number[], language: string): string | null {
-  if (a > 999) return toCalendarDay(a, b, c);
+  // Korean begins with the year, also when that has two digits only.
+  if (a > 999 || /^ko\b/i.test(language)) return toCalendarDay(toFullYear(a), b, c);
   const isMonthFirst = a <= 12 && (b > 12 || /^en-us(-|$)/i.test(language));
   return isMonthFirst ? toCalendarDay(toFullYear(c), a, b) : toCalendarDay(toFullYear(c), b, a);
 }
