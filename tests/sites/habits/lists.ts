@@ -17,6 +17,16 @@ const COUNTS: Partial<Record<AgencyId, { paths: string[]; number: RegExp }>> = {
   shutterstock: { paths: ['/portfolio/published/:kind', '/api/next/media/list'], number: /(?<="totalCount":)\d+/g },
 };
 
+/** The pages that list files, online or in review, and what these ask for it. */
+const FILE_LISTS: Record<AgencyId, RegExp> = {
+  adobe: /^(\/en)?\/(portfolio|uploads)\b/,
+  depositphotos: /^\/files\b/,
+  dreamstime: /^\/(upload|account\/(online|disabled)-files)\b/,
+  getty: /^\/(portfolio|search|api\/submission)\b/,
+  pond5: /^(\/\w+)?\/(index\.php|artist\b)/,
+  shutterstock: /^\/(portfolio|api\/next\/media)\b/,
+};
+
 /** Whether a request is for the files in review. */
 const ARE_IN_REVIEW: Partial<Record<AgencyId, (request: SiteRequest) => boolean>> = {
   adobe: ({ path }) => path === '/uploads/review',
@@ -132,6 +142,15 @@ export const LIST_HABITS: Record<string, Habit> = {
     sites: Object.fromEntries(Object.entries(DETAILS).map(([id, getFile]): [string, Ways] => [id, {
       on: between(1, 1),
       trouble: request => (getFile(request) ? { kind: 'status', status: 429 } : null),
+      silence: 'some',
+    }])),
+  },
+  'lists that have moved': {
+    does: 'has no page where it lists files, until the third day',
+    sites: Object.fromEntries(Object.entries(FILE_LISTS).map(([id, paths]): [string, Ways] => [id, {
+      on: between(1, 2),
+      trouble: ({ path }) => (paths.test(path) ? { kind: 'status', status: 404 } : null),
+      hides: entry => entry.startsWith('file'),
       silence: 'some',
     }])),
   },
