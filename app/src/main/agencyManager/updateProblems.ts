@@ -64,18 +64,22 @@ export function describeProblems(
   const isPortfolioUnread = failures.length > 0 || told.some(({ kind }) => kind === 'batch' || kind === 'list');
   // The other texts say that the sales were updated.
   const isSilent = told.some(({ kind }) => kind === 'silence');
+  const isBalanceUnread = told.some(({ kind }) => kind === 'balance');
   const message = isSilent ? t('scraper.noSales', { agency }) : [
     ...unread,
     unread.length > 0 && t('scraper.readAgain'),
     withoutRate > 0 && t('scraper.ratesMissing', { agency, count: withoutRate }),
+    isBalanceUnread && t('scraper.balanceUnread', { agency }),
     isPortfolioUnread && t('scraper.portfolioReadProblem', { agency }),
-    told.some(({ kind }) => kind === 'balance') && t('scraper.balanceUnread', { agency }),
   ].filter(Boolean).join(' ');
   if (message === '') return {};
   // What is missing in the earnings comes before what is missing elsewhere.
   const areSalesMissing = isSilent || months.length > 0 || withoutRate > 0;
   const ofSales: RefreshError = { name: 'Error', message, stage: 'earnings', found: reason };
-  const [error = { name: 'Error', message }] = [...(areSalesMissing ? [ofSales] : []), ...failures, ...refusals];
+  const ofBalance: RefreshError = { name: 'Error', message, stage: 'balance' };
+  const [error = { name: 'Error', message }] = [
+    ...(areSalesMissing ? [ofSales] : []), ...failures, ...(isBalanceUnread ? [ofBalance] : []), ...refusals,
+  ];
   return { partial: true, message, error };
 }
 

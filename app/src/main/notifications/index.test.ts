@@ -82,14 +82,17 @@ test('the problem of an agency is told once a day for each step', () => {
   assert.equal(service.reportAgencyProblem('getty', 'online-scan'), false);
   assert.deepEqual(told, []);
   service.reportAgencyProblem('getty');
-  service.reportAgencyProblem('getty', 'earnings', '3 payments are missing');
-  assert.deepEqual([service.list().items[0]!.title, service.list().items[0]!.body], [
-    'Problem reading the sales of Getty / iStock', '3 payments are missing',
-  ]);
+  for (const [step, message, title] of [
+    ['balance', 'Your balance is unread', 'Problem reading your balance at Getty / iStock'],
+    ['earnings', '3 payments are missing', 'Problem reading the sales of Getty / iStock'],
+  ] as const) {
+    service.reportAgencyProblem('getty', step, message);
+    assert.deepEqual([service.list().items[0]!.title, service.list().items[0]!.body], [title, message]);
+  }
   time += DAY_MS;
   service.reportAgencyProblem('getty', 'online-scan');
   const { unread, items } = service.list();
-  assert.deepEqual([unread, items.map(({ data }) => data.step)], [4, ['online-scan', 'earnings', 'read', 'online-scan']]);
+  assert.deepEqual([unread, items.map(({ data }) => data.step)], [5, ['online-scan', 'earnings', 'balance', 'read', 'online-scan']]);
   assert.deepEqual([items[0]!.title, items[0]!.route], ['Problem reading the portfolio of Getty / iStock', 'help-support']);
 });
 

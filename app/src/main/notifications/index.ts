@@ -103,17 +103,17 @@ export function createNotificationService(
 
   /**
    * Once a day for each agency and step: the next refresh often meets the same problem. The refresh's own message is shown
-   * only when something is missing in the sales; for other steps there is a general text.
+   * when something is missing in the sales, or only the balance; for other steps there is a general text.
    */
   function reportAgencyProblem(agencyId: AgencyId, failedStep?: string, message?: string): Created {
     const step = failedStep?.trim() || 'read';
     const agency = AGENCY_NAMES[agencyId];
-    const isInSales = step === 'earnings' && message !== undefined;
+    const ownTitle = message !== undefined && { earnings: 'salesProblemTitle', balance: 'balanceProblemTitle' }[step];
     return create({
       type: 'agency-problem',
       eventKey: `agency-problem:${agencyId}:${step}:${formatUtcDate(new Date(now()))}`,
-      title: t(`notificationMessages.${isInSales ? 'salesProblemTitle' : 'agencyProblemTitle'}`, { agency }),
-      body: isInSales ? message : t('notificationMessages.agencyProblemBody', { agency }),
+      title: t(`notificationMessages.${ownTitle || 'agencyProblemTitle'}`, { agency }),
+      body: ownTitle ? message : t('notificationMessages.agencyProblemBody', { agency }),
       route: 'help-support',
       data: { agencyId, step },
     });
