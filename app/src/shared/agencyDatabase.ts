@@ -19,7 +19,7 @@ export function getLatestUpdate(records: RefreshTimes[]): number | null {
   return times.length > 0 ? Math.max(...times) : null;
 }
 
-/** Whether one refresh has read everything. Until then the next one is the agency's first build. */
+/** Whether one refresh has read the sales. Until then the next one is the agency's first build. */
 export function hasAgencyDatabase(record?: RefreshTimes | null): boolean {
   return getLastUpdate(record) !== null;
 }

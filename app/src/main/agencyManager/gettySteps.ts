@@ -36,7 +36,7 @@ import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
 /** What the steps of one run work with. Its agency has the address of the public portfolio, as soon as that is known. */
-export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isScanDue' | 'details'> {
+export interface GettyRun extends Omit<RefreshRun, 'startedAt' | 'reader' | 'isScanDue' | 'areFilesLast' | 'details'> {
   isFirstBuild: boolean;
   /** The whole run belongs to the day on which it began. */
   now: Date;

@@ -4,6 +4,7 @@ import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
 import { countAssets } from '../database/assetDb/assetsStore.ts';
+import { reopenEarningsImport } from '../database/assetDb/earningsStore.ts';
 import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
@@ -11,7 +12,7 @@ import { MOST_UNLISTED } from '../scraper/items/nextPage.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
 
-interface OnlineScan {
+export interface OnlineScan {
   portfolio: PortfolioSnapshot;
   assetDetails: RawAssetRecord[];
 }
@@ -42,7 +43,11 @@ export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSu
 
   const isWhole = isFirstImport && requireMostItems(agency, portfolio);
   inTransaction(db, () => {
-    if (isFirstImport) markInitialImportComplete(agency.id);
+    if (isFirstImport) {
+      markInitialImportComplete(agency.id);
+      // Where the sales were read before the files, only these tell since when there can be some.
+      reopenEarningsImport(agency.id);
+    }
     // All files have just been compared. If some are missing, the comparison that is due then finds them.
     if (isWhole) notePortfolioCheck(db, agency.id, portfolio.total ?? null);
     markAssetSyncComplete(agency.id);

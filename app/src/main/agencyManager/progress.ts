@@ -7,8 +7,8 @@ type Stage = readonly [name: string, weight: number];
 
 type ProgressSender = (agencyId: AgencyId, progress: AgencyProgress | null) => void;
 
-/** `comparison`: whether the run ends with comparing all items with the agency's lists. */
-type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; statuses?: boolean; comparison?: boolean };
+/** `areFilesLast`: the sales come first. `comparison`: whether the run ends with comparing all items with the agency's lists. */
+type ProgressOptions = { stages: readonly Stage[] } | { assets: boolean; areFilesLast?: boolean; statuses?: boolean; comparison?: boolean };
 
 export interface ProgressReporter {
   /**
@@ -26,11 +26,10 @@ export interface ProgressReporter {
 
 const WAITS_FOR_USER = ['login', 'botCheck'];
 
+const FILES: Stage[] = [['portfolio', 4], ['assets', 62], ['statuses', 8]];
 const PLANS = {
-  full: [
-    ['session', 3], ['summary', 3], ['portfolio', 4], ['assets', 62], ['statuses', 8], ['earnings', 15],
-    ['finishing', 5],
-  ],
+  full: [['session', 3], ['summary', 3], ...FILES, ['earnings', 15], ['finishing', 5]],
+  filesLast: [['session', 3], ['summary', 3], ['earnings', 15], ...FILES, ['finishing', 5]],
   earningsOnly: [['session', 8], ['summary', 8], ['statuses', 14], ['earnings', 60], ['finishing', 10]],
 } satisfies Record<string, Stage[]>;
 
@@ -99,8 +98,8 @@ export function sendToEveryWindow(agencyId: AgencyId, progress: AgencyProgress |
   for (const window of getWindows()) push(window, 'agency:progress', { agencyId, progress });
 }
 
-function choosePlan({ assets, statuses, comparison }: Exclude<ProgressOptions, { stages: unknown }>): Stage[] {
-  const plan: Stage[] = assets ? PLANS.full : PLANS.earningsOnly;
+function choosePlan({ assets, areFilesLast, statuses, comparison }: Exclude<ProgressOptions, { stages: unknown }>): Stage[] {
+  const plan: Stage[] = areFilesLast ? PLANS.filesLast : assets ? PLANS.full : PLANS.earningsOnly;
   return plan.filter(([name]) => statuses || name !== 'statuses')
     .map(([name, weight]) => [name, comparison && name === 'finishing' ? COMPARISON_WEIGHT : weight]);
 }

@@ -215,6 +215,44 @@ test('a check of the portfolio comes after the sales, and its failure costs only
   assert.deepEqual([partial, error?.stage, countNormalized('earnings')], [true, 'portfolio-check', 1]);
 });
 
+test('a first import of files that was broken off no longer keeps the sales waiting, and then brings those that older files tell of', async () => {
+  const steps: string[] = [];
+  const take = (step: string, work: (...values: any[]) => unknown = () => ({})) => (...values: unknown[]) => {
+    steps.push(step);
+    return work(...values);
+  };
+  let isRefused = true;
+  const reader = createReader({
+    getPortfolio: take('files'),
+    getAssetDetails: async (_window: unknown, _agency: unknown, { knownAssetIds }: AssetSyncState, { onBatch }: any) => {
+      if (!knownAssetIds.has('1')) await onBatch([{ id: 1, createdAt: '2026-03-01' }]);
+      if (isRefused) throw new Error('Adobe Stock online list: page 300 was empty');
+      return [{ id: 2, createdAt: '2012-03-01' }];
+    },
+    syncSubmissions: take('lists', () => ({ warnings: [] })),
+    getEarnings: take('sales', (_window, _agency, { earliestAssetCreationDate }, { onAnswer }) => {
+      steps.push(String(earliestAssetCreationDate).slice(0, 'YYYY'.length));
+      return showSales([{ ...sale, id: 1 }])(_window, _agency, {}, { onAnswer });
+    }),
+  });
+  const update = async () => {
+    steps.length = 0;
+    progress = [];
+    const { partial, notificationBaselineOnly } = (await refresh('adobe', reader)) as ScrapeSuccess;
+    const percents = progress.flatMap(step => step?.percent ?? []);
+    assert.deepEqual(percents, percents.toSorted((a, b) => a - b));
+    assert.equal(db.prepare('SELECT COUNT(asset_row_id) FROM earnings').pluck().get(), 1, 'the sale belongs to its file');
+    return [steps.join(), partial === true, notificationBaselineOnly];
+  };
+  connect('adobe');
+  assert.deepEqual(await update(), ['files,lists,sales,2026', true, true]);
+  assert.deepEqual(await update(), ['sales,null,files,lists', true, false], 'sales are news, however long the files are not all there');
+  isRefused = false;
+  assert.deepEqual(await update(), ['sales,null,files,lists', false, true]);
+  assert.deepEqual(await update(), ['lists,sales,2012', false, true]);
+  assert.deepEqual(await update(), ['lists,sales,null', false, false]);
+});
+
 test('a damaged database ends a refresh at once, and is no failure of the agency', async () => {
   connect('adobe', OLD_SCAN);
   const error = Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
@@ -297,6 +335,7 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   const oldYear = { read: { startDate: '2024-03-06', endDate: '2025-03-05' }, sales: createSales(701, 10), lacking: [] };
   connect('adobe');
   db.exec("INSERT INTO assets (agency_id, source_id, raw_json, first_seen_at, last_seen_at) VALUES ('adobe', 'old', '{}', '', '')");
+  db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('adobe', 1)");
   const nothing = readFigures();
 
   const startedAt = new Date().toISOString();

@@ -8,7 +8,9 @@ import { isDamage } from '../common/damage.ts';
 import { t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getAssetSyncState, getDatabase, saveAccountSummarySnapshot } from '../database/assetDatabase.ts';
+import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
+import { normalizePendingAssets } from '../database/normalization/assets/index.ts';
 import type { AccountSummary } from '../database/records.ts';
 import { getScraper } from '../scraper/index.ts';
 import { createDetailsReading } from '../scraper/items/details.ts';
@@ -18,13 +20,13 @@ import { requireStoredAccount } from './account.ts';
 import { closeScrapeWindow, createScrapeWindow } from './agencyWindows.ts';
 import { fetchRateOfBalance } from './balanceRate.ts';
 import { askForDetails } from './lackingDetails.ts';
-import { scanOnlineItems } from './onlineScan.ts';
+import { type OnlineScan, scanOnlineItems } from './onlineScan.ts';
 import { checkPortfolio, isCheckDue } from './portfolioCheck.ts';
 import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sendToEveryWindow } from './progress.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { checkSales, noteSilence, splitLooksBack } from './salesCheck.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
-import { shouldRefreshPortfolioAssets } from './scanSchedule.ts';
+import { isImportBrokenOff, shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { adviseOnFailure, describeError, describeProblems, tolerate } from './updateProblems.ts';
 
@@ -72,7 +74,8 @@ export async function scrapeAgencyRun(
   const today = formatLocalDate(new Date(outside.clock.now()));
   // A first import has all items anyway.
   const comparison = assetState.initialImportComplete && isCheckDue(agencyId, today);
-  const stages = { assets: isScanDue, statuses: true, comparison };
+  const areFilesLast = isImportBrokenOff(agencyId, assetState);
+  const stages = { assets: isScanDue, areFilesLast, statuses: true, comparison };
   const report = interrupted ?? createProgressReporter(agencyId, stages, outside.sendProgress);
   report('session');
   info(`[${agencyId}] Portfolio asset refresh: ${isScanDue ? 'due' : 'already completed today; earnings only'}`);
@@ -106,7 +109,7 @@ export async function scrapeAgencyRun(
     const accountSummary = await reader.getAccountSummary(scrapeWindow, agency, clock);
     isCheckDoubtful = false;
     return await readAgency({
-      startedAt, today, agency, reader, scrapeWindow, assetState, isScanDue, isUnattended,
+      startedAt, today, agency, reader, scrapeWindow, assetState, isScanDue, areFilesLast, isUnattended,
       canBeginAnew: !interrupted, details: createDetailsReading(clock, today), failures: [], refusals: [], clock, report,
     }, accountSummary);
   } catch (error) {
@@ -126,39 +129,34 @@ export async function scrapeAgencyRun(
 }
 
 async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Promise<ScrapeSuccess> {
-  const { agency, reader, scrapeWindow, report, details, clock } = run;
-  const { id: agencyId } = agency;
+  const { agency: { id: agencyId }, report, details, clock } = run;
 
   if (requireStoredAccount(agencyId, accountSummary, run.isUnattended)) {
-    Object.assign(run, { assetState: getAssetSyncState(agencyId), isScanDue: true });
+    Object.assign(run, { assetState: getAssetSyncState(agencyId), isScanDue: true, areFilesLast: false });
   }
-  const { assetState } = run;
+  const { assetState, areFilesLast } = run;
+  const knownFiles = countAssets(agencyId);
   saveAccountSummarySnapshot(agencyId, accountSummary);
   info(`[${agencyId}] Known database assets:`, assetState.knownAssetIds.size);
   info(`[${agencyId}] Initial import complete:`, assetState.initialImportComplete);
 
-  // No page may load between the summary and the scan: Pond5 counts on the page that the summary leaves behind.
-  const scan = run.isScanDue ? await tolerate(run, 'online-scan', () => scanOnlineItems(run, accountSummary)) : null;
-  if (!run.isScanDue) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
-
-  report('statuses');
-  await tolerate(run, 'status-sync', async () => {
-    const { warnings } = await reader.syncSubmissions({
-      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds: assetState.knownAssetIds, accountSummary, details, log: debug, clock,
-    });
-    for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
-  });
+  let scan = areFilesLast ? null : await readFiles(run, accountSummary);
 
   const store = createSalesStore(getDatabase(), agencyId);
   splitLooksBack(store, agencyId, run.today);
   const sales = await readSales(run, store, { accountSummary });
   const { earnings, isHistory } = sales;
 
-  report('finishing');
+  if (!areFilesLast) report('finishing');
   const booking = await bookSales(run, store, sales);
   await fetchRateOfBalance({ db: getDatabase() }, agencyId);
   markSalesRead(store, sales, clock);
   await noteSilence(run, store, sales, accountSummary);
+  if (areFilesLast) {
+    scan = await readFiles(run, accountSummary);
+    report('finishing');
+    await normalizePendingAssets(getDatabase(), { agencyId });
+  }
   await tolerate(run, 'file-details', () => askForDetails(run), true);
   await tolerate(run, 'portfolio-check', () => checkPortfolio(run), true);
   // The files have just been counted anew.
@@ -166,12 +164,14 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
 
   const reason = details.getReason();
   if (reason) run.refusals.push({ name: 'Error', message: reason, stage: 'file-details' });
+  // What a first import has found has sold before. Without any new file, what has been sold is news, however long the others can't be read.
+  const areFilesHistory = !assetState.initialImportComplete && countAssets(agencyId) > knownFiles;
   const completedAt = new Date().toISOString();
   const state = updateAgencyState(agencyId, { lastUpdate: completedAt, lastSync: completedAt });
   return {
     success: true,
     agencyId,
-    notificationBaselineOnly: !assetState.initialImportComplete || isHistory,
+    notificationBaselineOnly: isHistory || areFilesHistory,
     ...(booking.withoutRate > 0 && { areRatesMissing: true }),
     ...describeProblems(run, { booking, failures: run.failures }),
     data: {
@@ -183,6 +183,23 @@ async function readAgency(run: RefreshRun, accountSummary: AccountSummary): Prom
     },
     state,
   };
+}
+
+/** Looks for new files online, and at those in review. */
+async function readFiles(run: RefreshRun, accountSummary: AccountSummary): Promise<OnlineScan | null> {
+  const { agency, reader, scrapeWindow, assetState: { knownAssetIds }, areFilesLast, details, clock, report } = run;
+  const { id: agencyId } = agency;
+  const scan = run.isScanDue ? await tolerate(run, 'online-scan', () => scanOnlineItems(run, accountSummary), areFilesLast) : null;
+  if (!run.isScanDue) info(`[${agencyId}] Online items are scanned once a day: skipped until the next local calendar day.`);
+
+  report('statuses');
+  await tolerate(run, 'status-sync', async () => {
+    const { warnings } = await reader.syncSubmissions({
+      db: getDatabase(), agencyId, agency, scrapeWindow, knownAssetIds, accountSummary, details, log: debug, clock,
+    });
+    for (const warning of warnings) warn(`[${agencyId}] ${warning}`);
+  }, areFilesLast);
+  return scan;
 }
 
 /**

@@ -15,6 +15,8 @@ export interface RefreshRun {
   /** The stored items as they were when the run began. */
   assetState: AssetSyncState;
   isScanDue: boolean;
+  /** A first import of files was broken off. Another attempt can take hours, too, and the sales must not wait for it. */
+  areFilesLast: boolean;
   isUnattended: boolean;
   /** Whether the update begins once more, with a login, when the site asks for one. */
   canBeginAnew?: boolean;

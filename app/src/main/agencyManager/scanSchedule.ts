@@ -25,6 +25,11 @@ export function shouldRefreshPortfolioAssets(
   return !initialImportComplete || localCalendarDateKey(lastAssetSync) !== localCalendarDateKey(now);
 }
 
+/** Whether an earlier update has begun the first import of items, and has not come to its end. */
+export function isImportBrokenOff(agencyId: string, { initialImportComplete }: Pick<AssetSyncState, 'initialImportComplete'>): boolean {
+  return !initialImportComplete && countAssets(agencyId) > 0;
+}
+
 /**
  * All online items are compared once a month, or after a week when the agency counts fewer than at the last comparison, or when more
  * are missing than at the last two: scans look at the newest, and items that were long in review stand below them. And the site can have

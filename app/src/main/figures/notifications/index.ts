@@ -56,10 +56,10 @@ interface NamedFile {
   thumbnailUrl: string | null;
 }
 
-/** Whether each agency's first import is complete. */
+/** Whether the first import of each agency's sales is complete. That of its files comes before, unless they can't be read. */
 const SELECT_IMPORTS = `
-  SELECT agency_id, COALESCE(items.initial_import_complete, 1) AND COALESCE(sales.initial_import_complete, 0)
-  FROM agency_sync_state AS items FULL JOIN earnings_sync_state AS sales USING (agency_id)`;
+  SELECT agency_id, COALESCE(sales.initial_import_complete, 0)
+  FROM agency_sync_state FULL JOIN earnings_sync_state AS sales USING (agency_id)`;
 const SELECT_TITLE = `
   SELECT
     COALESCE(
