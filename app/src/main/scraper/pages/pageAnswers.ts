@@ -20,6 +20,11 @@ export async function isWaiting(window: ScrapePage): Promise<boolean> {
   return isAwaited(window, await window.getAnswers());
 }
 
+/** How often the page has asked its site for something since it was loaded. */
+export async function countQuestions(window: ScrapePage): Promise<number> {
+  return (await window.getAnswers()).filter(({ canAsk }) => !canAsk).length;
+}
+
 /** What the page's scripts have got until now, and how much of it, as it can still be on its way; null while they wait. */
 export async function listAnswers(window: ScrapePage): Promise<[asked: string, size: number][] | null> {
   const answers = await window.getAnswers();

@@ -33,10 +33,13 @@ Object.assign(standIn.hosts.main!, {
   '/in-view': () => page('Sales', `${drawInView(rows, 8)}<script>
     addEventListener('scroll', () => { document.body.style.paddingTop = '300px'; }, true);
   </script>`),
+  // It draws what it has got some time after the answer.
   '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
     new IntersectionObserver(async ([{ isIntersecting }]) => {
       const known = document.querySelectorAll('.sale').length;
-      if (isIntersecting && known < ${rows.length}) end.insertAdjacentHTML('beforebegin', await (await fetch('/more/' + known)).json());
+      if (!isIntersecting || known >= ${rows.length}) return;
+      const more = await (await fetch('/more/' + known)).json();
+      setTimeout(() => end.insertAdjacentHTML('beforebegin', more), 400);
     }).observe(end);
   </script>`),
   '/more/:known': ({ params }: { params: { known: string } }) => json(rows.slice(Number(params.known), Number(params.known) + 12).join('')),

@@ -1,4 +1,4 @@
-import { isWaiting } from './pageAnswers.ts';
+import { countQuestions, isWaiting } from './pageAnswers.ts';
 import { lookInPage } from './pageScript.ts';
 import type { PageTools } from './pageTools.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
@@ -15,8 +15,10 @@ export async function readWholeList<Row>(
 ): Promise<Row[]> {
   let rows = await open(false);
   for (let views = 1; views < MOST_VIEWS; views += 1) {
+    const questions = await countQuestions(window);
     const next = await lookInPage(window, scrollOn, selector);
-    if (!next || !(next.hasOthers || await isWaiting(window))) break;
+    // What it has asked for meanwhile can be answered, and still not be drawn.
+    if (!next || !(next.hasOthers || await countQuestions(window) > questions || await isWaiting(window))) break;
     const drawn = await open(true);
     const isSamePage = await lookInPage(window, () => performance.timeOrigin) === next.openedAt;
     // It was something else that the page waited for.
