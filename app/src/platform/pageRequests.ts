@@ -3,8 +3,6 @@ import type { ScriptAnswer } from './types.ts';
 
 /** Times and the like, by which pages keep their requests out of the browser's store. */
 const PASSING_NUMBERS = /\d{6,}/g;
-/** So long another site may take to answer, as with a token. */
-const LONGEST_OTHER_MS = 5000;
 
 /**
  * Gives a function that tells how the page's scripts were answered: by its own site, also from another of its hosts, and whether by others. It
@@ -12,8 +10,6 @@ const LONGEST_OTHER_MS = 5000;
  */
 export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswer[]> {
   const answers = new Map<string, ScriptAnswer>();
-  /** Where a page sends something to another site again and again, or gets no answer there, it tells of its visitor. */
-  const reports = new Set<string>();
   let following: Promise<unknown> | null = null;
 
   page.on('Network.requestWillBeSent', ({ requestId, loaderId, type, request }) => {
@@ -25,13 +21,7 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
     // What is sent to others mostly tells of the visitor, in other words each time. It can also stand in the address alone.
     const sent = canAsk || request.method === 'GET' ? '' : request.postData ?? request.method;
     const asked = `${request.url.replace(PASSING_NUMBERS, '')} ${sent}`;
-    if (isData && canAsk) {
-      const place = asked.replace(/[? ].*/s, '');
-      if ([...answers].some(([id, other]) => id !== requestId && other.asked.replace(/[? ].*/s, '') === place)) reports.add(place);
-      if (reports.has(place)) return;
-      setTimeout(() => { if (answers.get(requestId)?.status === null && answers.delete(requestId)) reports.add(place); }, LONGEST_OTHER_MS).unref();
-    }
-    answers.set(requestId, { asked, canAsk, status: null, size: 0 });
+    answers.set(requestId, { asked, canAsk, isElsewhere: isData && canAsk, status: null, size: 0 });
   });
   const note = (requestId: string, status: number): void => {
     const answer = answers.get(requestId);

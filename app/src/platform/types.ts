@@ -89,6 +89,8 @@ export interface ScriptAnswer {
    * come from anywhere, and none is told as refused.
    */
   canAsk: boolean;
+  /** Whether another site was asked for it, by a script. Most of what pages ask there only tells of the visitor. */
+  isElsewhere?: boolean;
   /** The HTTP status; 0 where no answer came, null while it is awaited. */
   status: number | null;
   /** How many bytes of it have come. */

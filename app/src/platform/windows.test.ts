@@ -245,23 +245,6 @@ test('a page that blends one view into the next changes at once where nobody see
   });
 });
 
-test('what tells another site of the visitor holds up a page once, and not for long', async () => {
-  await withWindow({ session: 'persist:site', background: true }, async window => {
-    const countAwaited = async () => (await window.getAnswers()).filter(({ status }) => status === null).length;
-    const send = async (path: string) => {
-      await window.runScript(`void fetch('${siteUrl.replace('site', 'other')}${path}?' + Math.random(), { mode: 'no-cors' }).catch(() => {})`);
-      return countAwaited();
-    };
-    await window.load(siteUrl);
-    await countAwaited();
-    const counts = [await send('/silent'), await send('/silent'), await send('/silent/once')];
-    await waitUntil(async () => await countAwaited() === 0, 20_000);
-    counts.push(await countAwaited());
-    await window.load(siteUrl);
-    assert.deepEqual([...counts, await send('/silent'), await send('/silent/once')], [1, 1, 2, 0, 0, 0]);
-  });
-});
-
 test('a window knows how the site answers its page, also where no script reads the answer', async () => {
   await withWindow({ session: 'persist:site', background: true }, async window => {
     await window.load(siteUrl);
@@ -279,16 +262,17 @@ test('a window knows how the site answers its page, also where no script reads t
       document.body.append(silent, whole);
     }).then(() => {})`);
     assert.deepEqual((await window.getAnswers()).slice(3), [
-      { asked: `${siteUrl}/silent `, canAsk: true, status: null, size: 0 },
-      { asked: `${siteUrl.replace('site', 'other')}/ `, canAsk: true, status: 200, size: 0 },
+      { asked: `${siteUrl}/silent `, canAsk: true, isElsewhere: false, status: null, size: 0 },
+      { asked: `${siteUrl.replace('site', 'other')}/ `, canAsk: true, isElsewhere: false, status: 200, size: 0 },
     ]);
     await window.load(siteUrl);
     answers.push(await window.getAnswers());
-    const other = { asked: `${siteUrl.replace('site', 'other')}/silent `, canAsk: true, status: null, size: 0 };
+    const other = { asked: `${siteUrl.replace('site', 'other')}/silent `, canAsk: true, isElsewhere: true, status: null, size: 0 };
+    const own = { canAsk: false, isElsewhere: false };
     assert.deepEqual(answers, [[], [other], [
       other,
-      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, canAsk: false, status: null, size: 0 },
-      { asked: `${siteUrl}/refused visit 1772704800123`, canAsk: false, status: 500, size: 2 },
+      { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, ...own, status: null, size: 0 },
+      { asked: `${siteUrl}/refused visit 1772704800123`, ...own, status: 500, size: 2 },
     ], []]);
   });
 });

@@ -66,8 +66,10 @@ Object.assign(standIn.hosts.main!, {
   </script>`),
   // It asks with a token of its own each time.
   '/guarded': ({ query }: { query: URLSearchParams }) => page('Guarded', `<b id="files">yesterday's</b><script>
-    fetch('/amount', { method: 'POST', body: '${query.get('item')} ' + crypto.randomUUID() }).then(({ ok }) => { if (ok) files.textContent = "today's"; });
+    fetch('/guarded', { method: 'POST', body: '${query.get('item')} ' + crypto.randomUUID() })
+      .then(({ ok }) => { if (ok) files.textContent = "today's"; });
   </script>`),
+  'POST /guarded': () => json(list),
   // It asks one address for everything.
   '/graph': () => page('Graph', `<b id="files">yesterday's</b><script>
     const ask = name => fetch('/amount', { method: 'POST', body: JSON.stringify({ name, version: 1 }) });
@@ -75,6 +77,7 @@ Object.assign(standIn.hosts.main!, {
     ask('balance').then(({ ok }) => { if (ok) files.textContent = "today's"; });
   </script>`),
   'POST /amount': () => json(null),
+  'POST /visit': () => json(null),
   '/amount': () => json(null),
   '/items/:id': ({ params, headers }: { params: object; headers: object }) => json({ ...params, asked: headers }),
 });
@@ -203,9 +206,11 @@ test('where a site refuses what its pages tell of their visitors, only their con
   });
   const asked = new Set<string>();
   standIn.trouble = ({ path }) => {
-    const isFirst = path.startsWith('/items/') && !asked.has(path);
+    const isFirst = !asked.has(path);
     asked.add(path);
-    return isFirst || ['/visit', '/seen', '/items/sales'].includes(path) ? { kind: 'status', status: 429 } : null;
+    // It takes one report of a visit, and then no more.
+    return (path.startsWith('/items/') ? isFirst : path === '/visit' && !isFirst) || ['/seen', '/items/sales'].includes(path)
+      ? { kind: 'status', status: 429 } : null;
   };
   for (const item of ['balance', 'files', 'months']) assert.equal(await read(item), "today's");
   const countLoads = () => standIn.requests.splice(0).filter(({ path }) => path === '/watched').length;
@@ -221,7 +226,7 @@ test('a page that asks with a token, as the site no longer answers, is no empty 
     clock: createClock(standIn.contributor, () => freshWindow),
   });
   assert.equal(await read('balance'), "today's");
-  standIn.trouble = ({ path }) => (path === '/amount' ? { kind: 'status', status: 503 } : null);
+  standIn.trouble = ({ method }) => (method === 'POST' ? { kind: 'status', status: 503 } : null);
   assert.equal(await read('files'), "yesterday's");
   await assert.rejects(read('sales', true), { status: 503 });
 });

@@ -9,15 +9,24 @@ import { createConnectionError, isRetryableStatus, SessionError } from './siteEr
  */
 const vainRequests = new WeakMap<ScrapePage, Map<string, number>>();
 
-/** To which places its pages have sent something that was answered well. */
-const answeredPlaces = new WeakMap<ScrapePage, Set<string>>();
+/** The places from which its pages have got content: what they send there doesn't only tell of a visit. Forgotten with the window, too. */
+const contentPlaces = new WeakMap<ScrapePage, Set<string>>();
 
 /** What has come to nothing so often always does, such as a request for news that stays open: what a page shows doesn't depend on it. */
 const ALWAYS = 2;
 
+/** Shorter answers only say "ok", or give a number to what was sent, as to a report of a visit. */
+const LEAST_CONTENT_BYTES = 100;
+
 /** Whether the page's scripts wait for an answer. */
 export async function isWaiting(window: ScrapePage): Promise<boolean> {
-  return isAwaited(window, await window.getAnswers());
+  return listAwaited(window, await window.getAnswers()).length > 0;
+}
+
+/** Whether they wait for other sites only. */
+export async function isWaitingElsewhere(window: ScrapePage): Promise<boolean> {
+  const awaited = listAwaited(window, await window.getAnswers());
+  return awaited.length > 0 && awaited.every(({ isElsewhere }) => isElsewhere);
 }
 
 /** How often the page has asked its site for something since it was loaded. */
@@ -28,13 +37,17 @@ export async function countQuestions(window: ScrapePage): Promise<number> {
 /** What the page's scripts have got until now, and how much of it, as it can still be on its way; null while they wait. */
 export async function listAnswers(window: ScrapePage): Promise<[asked: string, size: number][] | null> {
   const answers = await window.getAnswers();
-  if (isAwaited(window, answers)) return null;
+  if (listAwaited(window, answers).length > 0) return null;
   // A page that asks for news all the time gets the same each time, also where it sends the time of day.
   return [...new Map(answers.filter(({ canAsk }) => !canAsk).map(({ asked, size }) => [asked.replace(/\d{6,}/g, ''), size]))];
 }
 
-function isAwaited(window: ScrapePage, answers: ScriptAnswer[]): boolean {
-  return answers.some(({ asked, status }) => status === null && (vainRequests.get(window)?.get(getKind(asked)) ?? 0) < ALWAYS);
+function listAwaited(window: ScrapePage, answers: ScriptAnswer[]): ScriptAnswer[] {
+  // A page can tell another site of its visitor every second. What got next to nothing for the like isn't awaited again.
+  const told = new Set(answers.filter(({ isElsewhere, status, size }) => isElsewhere && status !== null && size < LEAST_CONTENT_BYTES)
+    .map(({ asked }) => getKind(asked)));
+  return answers.filter(({ asked, status }) => (
+    status === null && !told.has(getKind(asked)) && (vainRequests.get(window)?.get(getKind(asked)) ?? 0) < ALWAYS));
 }
 
 /** What requests for news have in common, as each can have a number or a word of its own. */
@@ -82,17 +95,17 @@ export async function noteAnswers(window: ScrapePage, refusedBefore: string[] = 
   const vain = new Map(listVain(window, answers));
   const counts = vainRequests.get(window) ?? new Map<string, number>();
   vainRequests.set(window, counts);
-  const answered = answeredPlaces.get(window) ?? new Set();
-  answeredPlaces.set(window, answered);
-  for (const { asked, status } of answers) if (status && status < 400) answered.add(getPlace(asked));
+  const places = contentPlaces.get(window) ?? new Set();
+  contentPlaces.set(window, places);
+  for (const { asked, status, size } of answers) if (status && status < 400 && size >= LEAST_CONTENT_BYTES) places.add(getPlace(asked));
   for (const { asked } of answers) for (const name of [asked, getKind(asked), getPlace(asked)]) if (!vain.has(name)) counts.delete(name);
   for (const name of vain.keys()) counts.set(name, (counts.get(name) ?? 0) + 1);
   const refused = [...vain].filter(([name, status]) => status !== null && counts.get(name)! < ALWAYS).map(([name]) => name);
-  // What a page sends in other words each time, and always in vain, tells the site of its visitors. Its content is asked for in the same words, or
-  // with the time or a token, and was there before.
+  // What a page sends in other words each time, and all in vain, tells the site of its visitors. Its content is asked for in the same words, or came
+  // from there before.
   for (const place of refusedBefore.map(getPlace)) {
     const sent = answers.filter(({ asked }) => getPlace(asked) === place);
-    if (sent.length > 0 && !answered.has(place) && sent.every(({ asked }) => refused.includes(asked))) counts.set(place, ALWAYS);
+    if (sent.length > 0 && !places.has(place) && sent.every(({ asked }) => refused.includes(asked))) counts.set(place, ALWAYS);
   }
   return refused;
 }

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { listAnswers } from './pageAnswers.ts';
+import { isWaitingElsewhere, listAnswers } from './pageAnswers.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
 interface PollOptions {
@@ -13,12 +13,15 @@ const RARE_LOOKS_MS = 1000;
 const LONGEST_PAUSE_MS = 3000;
 /** A page can also wait for something that has nothing to do with what it shows, and for ever. */
 const LONGEST_ANSWER_MS = 25_000;
+/** The same for other sites. Pages mostly tell them of their visitors, and a firewall can swallow that. */
+const LONGEST_ELSEWHERE_MS = 5000;
 /** Longer than a page can take until what it shows counts. */
 export const DRAWN_TIMEOUT_MS = 50_000;
 /** A page draws what it has got some time after the answer. */
 const DRAWN_SETTLED_MS = 1000;
 /** The script that asks for what a page is to show can come late itself. Nothing tells whether there is one. */
 const UNASKED_SETTLED_MS = 1500;
+/** Figures come one by one, and an account can be without one of them. */
 const INCOMPLETE_SETTLED_MS = 15_000;
 
 /** Looks again and again until there is something to return; null when the time is up. */
@@ -63,7 +66,7 @@ export function createSettledLook<View>(
 export interface DrawnOptions<View> {
   /** Whether the page has brought it along, so that it counts at once. */
   isWhole?: (view: View) => boolean;
-  /** Whether it has all that it can have. What has not come after a while is missing: the caller can do without it. */
+  /** Whether all is there that the caller would like to have, who can do without some of it. Stands in place of `getSettledMs`. */
   isComplete?: (view: View) => unknown;
   /** How long it has to stay as it is, where a moment is not enough; null when it can't be what is waited for. */
   getSettledMs?: (view: View) => number | null;
@@ -83,6 +86,7 @@ export function createDrawnLook<View>(
     length === 0 ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS), clock);
   let [hasBegun, hasAnswers, isLate] = [false, false, false];
   const lookAtWaiting = createSettledLook(async () => !hasAnswers, () => LONGEST_ANSWER_MS, clock);
+  const lookElsewhere = createSettledLook(() => isWaitingElsewhere(window), () => LONGEST_ELSEWHERE_MS, clock);
   const lookAtDrawn = createSettledLook(async () => {
     const view = await look();
     // What was there before the first answers has to stay anew.
@@ -95,7 +99,7 @@ export function createDrawnLook<View>(
     const answers = await lookAtAnswers();
     hasBegun ||= answers !== null;
     hasAnswers = Boolean(answers);
-    isLate = Boolean(await lookAtWaiting());
+    isLate = [await lookAtWaiting(), await lookElsewhere()].includes(true);
     const drawn = await lookAtDrawn();
     return drawn && drawn.view;
   };
