@@ -15,7 +15,8 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
   page.on('Network.requestWillBeSent', ({ requestId, loaderId, type, request }) => {
     // Of a worker's script, the page hears no more: the answer is told to the worker.
     if (loaderId === '') return;
-    const isData = type === 'Fetch' || type === 'XHR';
+    // What a page fetches ahead for its scripts has no type of its own.
+    const isData = type === 'Fetch' || type === 'XHR' || (type === 'Other' && request.isLinkPreload);
     if (!isData && type !== 'Script' && type !== 'Document') return;
     const canAsk = !isData || !request.isSameSite;
     // What is sent to others mostly tells of the visitor, in other words each time. It can also stand in the address alone.

@@ -254,6 +254,8 @@ test('a window knows how the site answers its page, also where no script reads t
     await ask(siteUrl.replace('site', 'other') + '/silent', { method: 'POST', body: 'visitor' });
     answers.push(await window.getAnswers());
     await ask(siteUrl.replace('site', 'data.site') + '/silent?since=1772704800123&page=2');
+    const preload = { rel: 'preload', as: 'fetch', href: '/silent?figures' };
+    await window.runScript(`document.head.append(Object.assign(document.createElement('link'), ${JSON.stringify(preload)}))`);
     await window.runScript(`new Worker('/worker') && fetch("/refused", { method: 'POST', body: 'visit 1772704800123' }).then(() => {})`);
     answers.push(await window.getAnswers());
     await window.runScript(`new Promise(loaded => {
@@ -261,7 +263,7 @@ test('a window knows how the site answers its page, also where no script reads t
       whole.onload = loaded;
       document.body.append(silent, whole);
     }).then(() => {})`);
-    assert.deepEqual((await window.getAnswers()).slice(3), [
+    assert.deepEqual((await window.getAnswers()).slice(4), [
       { asked: `${siteUrl}/silent `, canAsk: true, isElsewhere: false, status: null, size: 0 },
       { asked: `${siteUrl.replace('site', 'other')}/ `, canAsk: true, isElsewhere: false, status: 200, size: 0 },
     ]);
@@ -272,6 +274,7 @@ test('a window knows how the site answers its page, also where no script reads t
     assert.deepEqual(answers, [[], [other], [
       other,
       { asked: `${siteUrl.replace('site', 'data.site')}/silent?since=&page=2 `, ...own, status: null, size: 0 },
+      { asked: `${siteUrl}/silent?figures `, ...own, status: null, size: 0 },
       { asked: `${siteUrl}/refused visit 1772704800123`, ...own, status: 500, size: 2 },
     ], []]);
   });
