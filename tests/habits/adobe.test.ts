@@ -18,4 +18,5 @@ await testHabits('adobe', [
   ],
   ['a small account', 'no list before the first sale', 'uploads counted as files'],
   ['busy days without times', 'payments asked for late', 'no balance'],
+  ['lists that have moved'],
 ]);

@@ -4,14 +4,14 @@ import { addDays, EARLIEST_DAY, formatUtcDate } from '../../../shared/calendar.t
 import { readCount } from '../../common/amounts.ts';
 import { systemClock } from '../../common/clock.ts';
 import { normalizeDateOnly } from '../../database/normalization/earnings/normalizer/dates.ts';
-import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction } from '../../database/records.ts';
+import type { BalanceValue, DateRange, EarningsSyncState, RawEarningsTransaction, StoredSales } from '../../database/records.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isRefusal, isTimeout, SiteError } from '../pages/siteError.ts';
 import type { EarningsReadOptions } from '../readers.ts';
 import { getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
-import { buildSales, judgeRange, loadCompleteEarningsRange } from './earningsPages.ts';
+import { buildSales, judgeRange, loadCompleteEarningsRange, MOST_UNLISTED_SHARE } from './earningsPages.ts';
 import { createRange, getFirstUpload, getYearBefore, planEarlierPayments, type PlannedRange, planReading, widen } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
@@ -34,19 +34,16 @@ export const getEarnings = createEarningsReader(async (
     const { days, lists } = range;
     onProgress?.(index, ranges.length, days.endDate.slice(0, 'YYYY'.length));
     if (lists.includes('payments')) await readPayments(days);
-    const hasSold = lists.includes('sales') && await readSales(range, index);
-    if (!hasSold || !isReadOnce) continue;
-    // On the day on which a year's sales were lacking, its payments can have been, too.
-    if (!lists.includes('payments')) await readPayments(days);
-    // There can be further sales before.
+    const canHaveMore = lists.includes('sales') && await readSales(range, index);
+    if (!canHaveMore || !isReadOnce || index < ranges.length - 1) continue;
     const year = getYearBefore(days.startDate);
-    if (index === ranges.length - 1 && !areStored(year)) ranges.push(createRange(year));
+    if (year.endDate > EARLIEST_DAY && !areStored(year)) ranges.push(createRange(year));
   }
   return { availableEarnings: availableEarnings ?? accountSummary?.availableEarnings ?? null, initialImportComplete: true };
 
-  /** Tells whether items were sold in these days. */
-  async function readSales({ days, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
-    let hasSold = false;
+  /** Tells whether there can be sales before these days: items were sold in them, or the site counts more than are stored. */
+  async function readSales({ days, lists, isNewest, what }: PlannedRange, index: number): Promise<boolean> {
+    let [isShown, hasSold] = [false, false];
     const mayHaveNone = excuseRefusals(days);
     // Days around a month are asked for with it, and are not lacking themselves. What need not be there is looked for as a whole.
     const names = what && !isReadOnce ? [what] : mayHaveNone(days) ? listPeriods(days) : undefined;
@@ -67,6 +64,7 @@ export const getEarnings = createEarningsReader(async (
       if (firstDay > asked.startDate && !wholeDay) {
         ranges.splice(index + 1, 0, createRange({ ...asked, endDate: addDays(firstDay, -1) }));
       }
+      isShown = true;
       const periods = what ? [what] : listPeriods(widen(asked, 1, today));
       const { sales, lacking } = buildSales(transactions, periods);
       // A single row can be odd. But when none of the newest can be read, or has the id of its file where it was, the site has changed.
@@ -82,7 +80,11 @@ export const getEarnings = createEarningsReader(async (
         ...(verdict === 'doubtful' && { doubtful: periods }),
       };
     });
-    return hasSold;
+    // On the day on which a year's sales were lacking, its payments can have been, too.
+    if (isShown && isReadOnce && !lists.includes('payments')) await readPayments(days);
+    // The oldest file tells a first import how far the sales go back. Without any, the downloads that the site counts do.
+    const isWithoutFiles = !syncState.initialImportComplete && getFirstUpload(syncState) === null;
+    return hasSold || (isWithoutFiles && isShown && getMissingShare() > 0);
   }
 
   /** Whether the ids of files have another name. Sales of files that are gone can be without any. */
@@ -94,22 +96,33 @@ export const getEarnings = createEarningsReader(async (
 
   /** Whether sales of items are stored of these days. */
   function areStored(days: DateRange): boolean {
-    const stored = getStoredSales(getWholeDays({ read: days, edges: 'both' }, today));
-    return stored.some(({ license }) => !PAYMENT_TYPES.includes(license));
+    return getStoredItemSales(getWholeDays({ read: days, edges: 'both' }, today)).length > 0;
+  }
+
+  function getStoredItemSales(days: DateRange): StoredSales[] {
+    return getStoredSales(days).filter(({ license }) => !PAYMENT_TYPES.includes(license));
   }
 
   /**
-   * Tells which of the days the site need not answer for: those before all that is stored. A first import comes to the earliest last.
-   * Before the oldest file that is left, only files that are gone can have sold: there, it goes by what they sold until a month later.
-   * Without any file, it does so only when the site counts no download.
+   * Tells which of the days the site need not answer for: those before all that is stored. A first import comes to the earliest last. It has
+   * reached them when as many sales are stored as the site counts, or nearly as many. Else it goes by the files: before the oldest one that
+   * is left, only files that are gone can have sold. That they did is known by what they sold until a month later.
    */
   function excuseRefusals(days: DateRange): (refused: DateRange) => boolean {
-    const isUnsold = readCount(String(accountSummary?.lifetimeDownloads)) === 0;
-    const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? (isUnsold ? today : '')].sort() as [string];
+    const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
     return ({ endDate }) => {
-      const lastDay = syncState.initialImportComplete ? endDate : monthLater;
+      const isEarliest = syncState.initialImportComplete || getMissingShare() <= MOST_UNLISTED_SHARE;
+      const lastDay = isEarliest ? endDate : monthLater;
       return endDate <= lastDay && !hasStoredSales({ startDate: EARLIEST_DAY, endDate: lastDay });
     };
+  }
+
+  /** Which share of the downloads that the site counts is not stored. When it shows no count, it can be all of them. */
+  function getMissingShare(): number {
+    const counted = readCount(String(accountSummary?.lifetimeDownloads));
+    if (counted === null) return 1;
+    const stored = getStoredItemSales({ startDate: EARLIEST_DAY, endDate: today }).reduce((sum, { count }) => sum + count, 0);
+    return (counted - stored) / Math.max(1, counted);
   }
 
   function arePaymentsStored(days: DateRange): boolean {

@@ -226,12 +226,37 @@ test('who has begun this winter hears of no sales from before, also when the fir
   }
 });
 
-test('without a file, who has never sold anything hears of no sales from before, but who has is told', async () => {
-  const busy: Partial<TestSite> = { sales: [], onLoad: ({ startDate }) => { if (startDate < '2026-01') throw new SiteError('no such days'); } };
-  for (const [lifetimeDownloads, toldDays] of [['0', []], ['12', [0, 1, 2]]] as const) {
-    const { problems } = await live(Array(4).fill(busy), [], '', { lifetimeDownloads });
-    assert.deepEqual(problems.flatMap((problem, day) => (problem ? [day] : [])), toldDays);
-  }
+const list = (...days: string[]) => days.map((day, id) => createSale(id, `${day}T12:00:00Z`));
+const YEARS = list('2026-03-02', '2025-02-20', '2024-10-05');
+
+for (const [who, shown, lifetimeDownloads, refusedUntil, toldDays, firstUpload] of [
+  ['without a file, who has never sold anything hears of no sales from before', [], '0', '2026-01', [], ''],
+  ['without a file, who has begun a year ago hears of no sales from before', list('2026-03-02', '2025-02-20'), '2', '2025-02-03', [], ''],
+  ['who has sold nothing in the first year hears of no sales from then', list('2026-03-02', '2025-03-20'), '2', '2025-03-03', [], '2024-01-10'],
+  ['without a file, who has sold something is told when the site shows none', [], '12', '2026-01', [0, 1, 2], ''],
+  ['without a file, who has sold for years is told of a refused one, and has it with the next update', YEARS, '3', '2025-02-03', [0], ''],
+] as const) {
+  test(who, async () => {
+    const { stored, problems } = await live(Array.from({ length: 4 }, (_, day) => ({
+      sales: [...shown],
+      onLoad: ({ endDate }) => { if ((day === 0 || shown !== YEARS) && endDate < refusedUntil) throw new SiteError('no such days'); },
+    })), [], firstUpload, { lifetimeDownloads });
+    assert.deepEqual([stored[1]!.length, problems.flatMap((problem, day) => (problem ? [day] : []))], [shown.length, toldDays]);
+  });
+}
+
+test('payments from before all sales, which the site has refused to a first import together with their year, come a week later', async () => {
+  const site = { sales: list('2026-03-02', '2025-03-20'), payments: [{ dateText: '2023-05-01', paymentType: 'Bonus', amountText: 'US$5.00' }] };
+  const { stored, problems } = await live(Array.from({ length: 8 }, (_, day) => ({
+    ...site, onLoad: ({ endDate }) => { if (day === 0 && endDate < '2025-03-07') throw new SiteError('busy'); },
+  })), [], '2022-01-10', { lifetimeDownloads: '2' });
+  assert.deepEqual([stored[6]!.length, stored[7]!.length, problems.filter(Boolean)], [2, 3, []]);
+});
+
+test('without a file, a first import finds all sales that the site counts, also behind years in which none was sold', async () => {
+  const all = list('2024-01-10', '2021-06-01', '2016-05-05');
+  const { stored } = await live([{ sales: all }], [], '', { lifetimeDownloads: '3' });
+  assert.equal(stored[0]!.length, all.length);
 });
 
 test('a late sale that an interrupted first import meets takes the place of no other one of its day', async () => {
