@@ -47,7 +47,7 @@ export function formatUtcDate(date: Date): string {
 /** The day of a year, month (from 1) and day; null when the calendar has no such day. */
 export function toCalendarDay(year: number, month: number, day: number): string | null {
   const text = [year, ...[month, day].map(part => String(part).padStart(2, '0'))].join('-');
-  // Of a longer text, only the beginning would be looked at.
+  // With a year in place of the day, as in "2024-05-2023", only the beginning would be looked at.
   return text.length > 'YYYY-MM-DD'.length || toDayNumber(text) === null ? null : text;
 }
 

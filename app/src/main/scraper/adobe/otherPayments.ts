@@ -55,9 +55,9 @@ function readTable(page: PageTools) {
   };
 }
 
-export function buildOtherPayments({ rows, ...page }: PaymentTable, lastDay: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
-  // Some pages write it as "en_US". And plain English is that for which the agencies' windows ask.
-  const language = page.language.replace(/^en$/i, 'en-US').replace('_', '-');
+export function buildOtherPayments({ rows, language: named }: PaymentTable, lastDay: string): Pick<SalesAnswer, 'sales' | 'lacking'> {
+  // The agencies' windows ask for American English, and a page can call it just "en", or "en_US".
+  const language = named.replace(/^en$/i, 'en-US').replaceAll('_', '-');
   // Payments can be alike in everything; counted in table order, each keeps its key in every read.
   const occurrences = new Map<string, number>();
   const sales: RawEarningsTransaction[] = [];

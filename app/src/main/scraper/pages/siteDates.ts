@@ -13,7 +13,7 @@ export function readSiteDate(text: string, language: string): string | null {
   const [time = '', hour = '0', minute = '0', second = '0', half] = TIME.exec(text) ?? [];
   const rest = text.replace(time, ' ');
   const numbers = (rest.match(/\d+/g) ?? []).map(Number);
-  // A time without a colon can follow: "5. mar. 2024, 14.30".
+  // More than two numbers can also be a day, a year and a time without a colon: "5. mar. 2024, 14.30".
   const day = (numbers.length > 2 ? readNumericDay(numbers, language) : null) ?? readNamedDay(rest, numbers, language);
   if (day === null) return null;
   const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(hour);
