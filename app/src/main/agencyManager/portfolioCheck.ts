@@ -35,6 +35,8 @@ interface PortfolioCheck {
 /** Whether an update on this day begins to compare the lists, or goes on with it. */
 export function isCheckDue(agencyId: string, today: string): boolean {
   const db = getDatabase();
+  // As long as no file could be read, the lists have just been opened in vain.
+  if (countAssets(agencyId) === 0) return false;
   return readUnfinished(agencyId) !== null || isPortfolioCheckDue(db, agencyId, getPortfolioTotal(db, agencyId))
     || getLackingNotes(db, agencyId, ['list']).some(note => isDue(note, today));
 }

@@ -82,7 +82,7 @@ test('a balance tells of sales that came after the files were counted', async ()
   await storeRecords('depositphotos', { items: [{ sourceId: '7', downloads: 0 }] });
   for (const [availableEarnings, noted] of [[0, []], [null, []], [24.26, ['silence']]] as const) {
     const run = { agency: getAgency('depositphotos'), today: '2026-02-05' };
-    await noteSilence(run, store, { hasShownLatest: false, isFirstImport: true }, { availableEarnings });
+    await noteSilence(run, store, { hasShownLatest: false, isFirstImport: true, earnings: null }, { availableEarnings });
     assert.deepEqual(db.prepare("SELECT kind FROM agency_lacking WHERE agency_id = 'depositphotos'").pluck().all(), noted);
   }
 });

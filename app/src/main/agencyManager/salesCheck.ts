@@ -19,6 +19,7 @@ import { countDaysBetween, MOST_LOOKS_BACK, noteLacking } from '../scraper/lacki
 import { getDays } from '../scraper/sales/answers.ts';
 import { findUnreadMonths, findUnreadYears, getReadStart } from '../scraper/sales/stretches.ts';
 import type { RefreshRun } from './runSteps.ts';
+import type { SalesRead } from './salesRead.ts';
 
 /**
  * Most agencies tell how many downloads there ever were. On an odd day, a site can leave out older sales without a word, which
@@ -82,14 +83,14 @@ export async function checkSales(
  */
 export async function noteSilence(
   { agency: { id }, today }: Pick<RefreshRun, 'agency' | 'today'>, store: SalesStore,
-  { hasShownLatest, isFirstImport }: { hasShownLatest: boolean; isFirstImport: boolean }, accountSummary: AccountSummary,
+  { hasShownLatest, isFirstImport, earnings }: Pick<SalesRead, 'hasShownLatest' | 'isFirstImport' | 'earnings'>, accountSummary: AccountSummary,
 ): Promise<void> {
   const db = getDatabase();
   const notes = getLackingNotes(db, id, ['silence', 'balance']);
   const lacking: Lacking[] = !hasShownLatest && await hasSold() ? [{ kind: 'silence', what: '' }] : [];
-  // Who has never sold anything can be shown none.
-  const isBalanceLacking = accountSummary.availableEarnings === null && (await store.getSyncState()).latestSaleDate !== null;
-  if (isBalanceLacking) lacking.push({ kind: 'balance', what: '' });
+  // The pages with the sales can show it, too. Who has never sold anything need not have one.
+  const balance = earnings?.availableEarnings ?? accountSummary.availableEarnings;
+  if (balance === null && (await store.getSyncState()).latestSaleDate !== null) lacking.push({ kind: 'balance', what: '' });
   replaceLackingNotes(db, id, notes, noteLacking(notes, ({ kind }) => kind === 'balance' || hasShownLatest, lacking, today));
 
   async function hasSold(): Promise<boolean> {
