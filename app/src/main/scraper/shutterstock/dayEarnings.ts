@@ -7,7 +7,8 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
 import {
-  areTabsOf, buildProductSales, countDownloads, findWithoutTab, isWholeTable, nameTabs, parseProductTab, type ProductSales, type ProductTab,
+  areTabsOf, buildProductSales, countDownloads, findProduct, isTableOf, listWithoutTab, nameTabs, parseProductTab, type ProductSales,
+  type ProductTab,
 } from './dayTables.ts';
 import { type MonthlyEarningsRow, parseInteger, parseMoney, type ProductType } from './earningsRecords.ts';
 import { getAnswer, site } from './page.ts';
@@ -94,32 +95,33 @@ export function createDayReader(scrapeWindow: ScrapePage, clock: Clock) {
   /** What an earlier look has found still counts where a table fails now. */
   async function readProducts(look: Look, earlier: readonly ProductSales[]): Promise<ProductSales[]> {
     const products: ProductSales[] = [];
-    for (const { label, product, count } of look.tabs) {
+    for (const tab of look.tabs) {
+      const { label, product } = tab;
       if (!product) continue;
       // Items with another amount can have been left from another table.
-      const last = earlier.find(each => each.label === product.label && !each.isOther);
+      const last = earlier.find(each => each.label === label && !each.isOther);
       const isRead = last?.problem === null;
       // On a new page, the reader has to meet all tables: the dialog of the next day begins with one of them.
-      products.push(isRead && !look.isAnew ? last : await readProduct(look, product, label, count).catch((error: Error) => (
-        { label: product.label, sales: [], unlisted: 0, ...last, problem: isRead ? null : error.message })));
+      products.push(isRead && !look.isAnew ? last : await readProduct(look, tab, product).catch((error: Error) => (
+        { label, sales: [], unlisted: 0, ...last, problem: isRead ? null : error.message })));
     }
     return products;
   }
 
-  async function readProduct(look: Look, product: ProductType, label: string, tabCount: number): Promise<ProductSales> {
+  async function readProduct(look: Look, { label, count: tabCount }: ProductTab, expected: ProductType): Promise<ProductSales> {
     const { row, isFresh, tabs, isAnew, isLast } = look;
-    const amount = parseMoney(row[product.column]) ?? 0;
-    const { tab, rows } = await look.readTable(DIALOG, {
-      label, isWhole: view => isWholeTable(view, amount), acceptsOldRows: isAnew,
-    });
-    const { count } = parseProductTab(tab!)!;
+    const table = await look.readTable(DIALOG, { label, isWhole: view => isTableOf(expected, view, row), acceptsOldRows: isAnew });
+    const { count } = parseProductTab(table.tab!)!;
     // The tabs were those of the day before, which can have sold as much.
     if (count !== tabCount && !isAnew) throw new Error(OTHER_SALES);
     const isShort = countDownloads(tabs) < parseInteger(row.totalDownloads)!;
     // Otherwise a table can be empty because its rows are still to come, or never will.
     const hasAnswer = await getAnswer(scrapeWindow, look.before) === 'good';
-    const mayBeGone = look.wasLacking && isLast && (rows.length > 0 || look.isLongLacking || hasAnswer);
-    return buildProductSales(rows, { ...look, product, amount, count, isShort, mayDiffer: isFresh && isLast && hasAnswer, mayBeGone });
+    const mayBeGone = look.wasLacking && isLast && (table.rows.length > 0 || look.isLongLacking || hasAnswer);
+    const product = label === expected.label ? expected : findProduct(table, expected, look);
+    const amount = parseMoney(row[product.column]) ?? 0;
+    const mayDiffer = isFresh && isLast && hasAnswer;
+    return { ...buildProductSales(table.rows, { ...look, product, amount, count, isShort, mayDiffer, mayBeGone }), label };
   }
 
   /** The products of which something was sold. */
@@ -146,7 +148,7 @@ function addUpProducts({ row, isFresh, tabs, isAnew, isLast }: Look, products: r
   const sales = products.flatMap(product => product.sales);
   const problem = products.find(each => each.problem)?.problem;
   if (problem && (!isLast || sales.length === 0)) throw new Error(problem);
-  const other = products.find(each => each.isOther) ?? findWithoutTab(row, tabs);
+  const other = products.find(each => each.isOther) ?? listWithoutTab(row, tabs)[0];
   if (other && !isAnew) throw new Error(OTHER_SALES);
   const unknown = !areTabsOf(row, tabs) && tabs.find(({ product }) => !product);
   // Where only the downloads differ, the site counts so.

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { areTabsOf, buildProductSales, isStored, isWholeTable, judgeMissing, nameTabs, parseProductTab } from './dayTables.ts';
+import { areTabsOf, buildProductSales, findProduct, isStored, isTableOf, judgeMissing, nameTabs, parseProductTab } from './dayTables.ts';
 import { readMonthlyRows } from './earningsPage.ts';
 import { assetProductTypes, MONTHLY_COLUMNS } from './earningsRecords.ts';
 import type { TableRow } from './tables.ts';
@@ -41,20 +41,33 @@ test('the tabs of a day are those that the month\'s table announces', () => {
   assert.equal(parseProductTab('Subscriptions'), null);
 });
 
-test('a tab that is named otherwise is of the product whose column stands in its place', () => {
-  const row = createMonthlyRow({ date: '3/7/2026', totalDownloads: '5', subscriptions: '$1.00', enhanced: '$0.00', clipPacks: '$1.00' });
+test('tabs that are named otherwise belong to the columns without a tab, and their amounts tell to which', () => {
+  const row = createMonthlyRow({ date: '3/7/2026', totalDownloads: '5', subscriptions: '$1.00', enhanced: '$0.00', clipPacks: '$9.00' });
+  const nameAll = (...texts: string[]) => nameTabs(texts.map(text => parseProductTab(text)!), row);
   for (const [texts, expected] of [
-    [['Abonnements (4)', 'Clip packs (1)'], ['subscriptions', 'clip_packs']],
-    [['Clip packs (1)', 'Abonnements (4)'], ['clip_packs', undefined]],
+    [['Abonnements (4)', 'Clippakete (1)'], ['subscriptions', 'clip_packs']],
+    [['Clip packs (1)', 'Abonnements (4)'], ['clip_packs', 'subscriptions']],
     [['Subscriptions (4)', 'Clip packs (1)', 'Holograms (1)'], ['subscriptions', 'clip_packs', undefined]],
-  ] as const) assert.deepEqual(nameTabs(texts.map(text => parseProductTab(text)!), row).map(({ product }) => product?.key), expected, texts.join());
+  ] as const) assert.deepEqual(nameAll(...texts).map(({ product }) => product?.key), expected, texts.join());
+
+  for (const [texts, downloads, amount, expected] of [
+    [['Abonnements (4)', 'Clippakete (1)'], 4, 1, 'subscriptions'],
+    [['Clippakete (1)', 'Abonnements (4)'], 1, 9, 'clip_packs'],
+    [['Abonnements (4)', 'Clippakete (1)'], 3, 0.9, 'subscriptions'],
+  ] as const) {
+    const [tab, ...tabs] = nameAll(...texts);
+    const table = { tab: texts[0], rows: [createItemRow(['1', downloads, amount])], hasNextPage: false };
+    assert.equal(findProduct(table, tab!.product!, { tabs, row }).key, expected, `${texts}: ${downloads}`);
+  }
 });
 
 const TABLE = { tab: 'Enhanced (3)', rows: [createItemRow(['1', 2, 0.4]), createItemRow(['2', 1, 0.2])], hasNextPage: false };
 test('a product\'s table is whole with what its tab announces and the month has', () => {
-  assert.equal(isWholeTable(TABLE, 0.6), true);
-  assert.equal(isWholeTable(TABLE, 0.7), false);
-  assert.equal(isWholeTable({ ...TABLE, tab: 'Enhanced (4)' }, 0.6), false);
+  const enhanced = assetProductTypes.find(({ key }) => key === 'enhanced')!;
+  const isWhole = (table: typeof TABLE, amount: string) => isTableOf(enhanced, table, createMonthlyRow({ date: '3/7/2026', enhanced: amount }));
+  assert.equal(isWhole(TABLE, '$0.60'), true);
+  assert.equal(isWhole(TABLE, '$0.70'), false);
+  assert.equal(isWhole({ ...TABLE, tab: 'Enhanced (4)' }, '$0.60'), false);
 });
 
 for (const [missing, what, count, changes] of [

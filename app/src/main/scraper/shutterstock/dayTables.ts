@@ -78,16 +78,31 @@ export function parseProductTab(text: string): ProductTab | null {
   return { label, count: parseInteger(count!) ?? 0, product };
 }
 
-/** The tabs stand as the month's columns do: that tells of which products they are when the site names them otherwise. */
+/**
+ * The site can name products otherwise, as in another language. Such tabs are of the products that have money in the month's table and no tab, if
+ * there are as many. Which is which, their order tells only until the amounts are known: see `findProduct`.
+ */
 export function nameTabs(tabs: readonly ProductTab[], row: MonthlyEarningsRow): readonly ProductTab[] {
-  const sold = assetProductTypes.filter(({ column }) => parseMoney(row[column]));
-  const isInOrder = tabs.length === sold.length && tabs.every(({ product }, index) => !product || product === sold[index]);
-  return isInOrder ? tabs.map((tab, index) => ({ ...tab, product: sold[index]! })) : tabs;
+  const unnamed = tabs.filter(({ product }) => !product);
+  const columns = listWithoutTab(row, tabs);
+  return unnamed.length !== columns.length ? tabs
+    : tabs.map(tab => ({ ...tab, product: tab.product ?? columns[unnamed.indexOf(tab)]! }));
+}
+
+/**
+ * The product of a tab that is named otherwise: the one whose amount its table has. When that is none's, as files are gone, it is the one
+ * `expected` by its place.
+ */
+export function findProduct(
+  table: TableView, expected: ProductType, { tabs, row }: { tabs: readonly ProductTab[]; row: MonthlyEarningsRow },
+): ProductType {
+  const others = tabs.flatMap(({ label, product }) => (product && product.label !== label ? product : []));
+  return [expected, ...others].find(product => isTableOf(product, table, row)) ?? expected;
 }
 
 /** Whether the known tabs have the downloads that the month's table announces. */
 export function areTabsOf(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): boolean {
-  return countDownloads(tabs) === parseInteger(row.totalDownloads) && !findWithoutTab(row, tabs);
+  return countDownloads(tabs) === parseInteger(row.totalDownloads) && listWithoutTab(row, tabs).length === 0;
 }
 
 /** Of the known products. */
@@ -95,15 +110,15 @@ export function countDownloads(tabs: readonly ProductTab[]): number {
   return tabs.reduce((sum, { product, count }) => sum + (product ? count : 0), 0);
 }
 
-/** A product with money in the month's table. */
-export function findWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): ProductType | undefined {
-  return assetProductTypes.find(type => parseMoney(row[type.column]) && !tabs.some(({ product }) => product === type));
+/** The products with money in the month's table, in its order. */
+export function listWithoutTab(row: MonthlyEarningsRow, tabs: readonly ProductTab[]): ProductType[] {
+  return assetProductTypes.filter(type => parseMoney(row[type.column]) && !tabs.some(({ product }) => product === type));
 }
 
-/** Whether the table has the downloads that its tab announces, and the amount of the month's table. */
-export function isWholeTable({ tab, rows }: TableView, amount: number): boolean {
+/** Whether the table has the downloads that its tab announces, and the amount that the month's table has of the product. */
+export function isTableOf({ column }: ProductType, { tab, rows }: TableView, row: MonthlyEarningsRow): boolean {
   const { items, downloads } = addUpRows(rows);
-  return downloads === parseProductTab(tab!)?.count && getDifference(items, amount) === 0;
+  return downloads === parseProductTab(tab!)?.count && getDifference(items, parseMoney(row[column]) ?? 0) === 0;
 }
 
 export function buildProductSales(rows: readonly TableRow[], day: ProductDay): ProductSales {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 
-import { rewriteText } from '../../../../../tests/sites/habits/habit.ts';
+import { rewrite, rewriteText } from '../../../../../tests/sites/habits/habit.ts';
 import { toDay, toMoneyText } from '../../../../../tests/sites/records/values.ts';
 import { json, page } from '../../../../../tests/sites/site.ts';
 import { startRefreshes } from '../../../../../tests/support/agencyRefresh.ts';
@@ -42,12 +42,12 @@ function readDays(): string[] {
 }
 
 /** Every month's sales and payments, by product and to the cent. */
-function assertMonthsAddUp(): void {
+function assertMonthsAddUp(since = '2025-12'): void {
   const { sales, payments } = site.contributor.getAccount('shutterstock');
   const expected: Record<string, number> = {};
   const add = (time: number, kind: string, amount: number): void => {
     const key = `${toDay(time).slice(0, 7)} ${kind}`;
-    expected[key] = (expected[key] ?? 0) + Math.round(amount * 100);
+    if (key >= since) expected[key] = (expected[key] ?? 0) + Math.round(amount * 100);
   };
   for (const { time, offer, amount } of sales) add(time, amount < 0 ? 'adjustment' : offer.product, amount);
   for (const { time, label, amount } of payments) add(time, label, amount);
@@ -55,7 +55,7 @@ function assertMonthsAddUp(): void {
     SELECT json_group_object(kind, cents) FROM (
       SELECT substr(sale_date, 1, 7) || ' ' || license_type AS kind,
         CAST(ROUND(SUM(earnings_usd) * 100) AS INTEGER) AS cents
-      FROM earnings GROUP BY kind
+      FROM earnings WHERE sale_date >= '${since}' GROUP BY kind
     )`) as string);
   assert.deepEqual(stored, expected);
 }
@@ -176,14 +176,16 @@ test('the saved login signs in again also where the site has a start page for ev
   assertUpdated(await refresh({ isUnattended: true }));
 });
 
-test('a product that the site names otherwise is known by its column, and the sales of a new one are told', async () => {
+test('products that the site names otherwise are known by their amounts, and the sales of a new one are told', async () => {
   const routes = site.hosts.contributor!;
   const getDay = routes['/earnings/days/:day']!;
-  const renamed = rewriteText(/"Subscriptions"/g, '"Abonnements"')(getDay);
+  // In the order of their new names, as in another language.
+  const renamed = rewrite(text => JSON.stringify((JSON.parse(text) as { label: string }[]).reverse()
+    .map(product => ({ ...product, label: `Verkauf: ${product.label}` }))))(getDay);
   routes['/earnings/days/:day'] = renamed;
   passDays(7);
   assertUpdated(await refresh());
-  assert.ok(String(read("SELECT MAX(sale_date) FROM earnings WHERE license_type = 'subscriptions'")) > '2026-04-11');
+  assertMonthsAddUp('2026-04');
   routes['/earnings/days/:day'] = rewriteText(/(?=\]$)/, ',{"key":"data","label":"Holograms","downloads":1}')(renamed);
   passDays(7);
   assert.match({ message: '', ...(await refresh()) }.message, /^Sales from Shutterstock that could not be read: /);
