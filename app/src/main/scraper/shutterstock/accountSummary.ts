@@ -17,17 +17,19 @@ type DashboardTexts = NonNullable<ReturnType<typeof readTexts>>;
 export async function getAccountSummary(
   scrapeWindow: ScrapePage, _agency: AgencyConfig, clock = systemClock,
 ): Promise<AccountSummary> {
-  const texts = await openPage(scrapeWindow, site, {
+  const { texts, state } = await openPage(scrapeWindow, site, {
     step: 'account summary',
     address: DASHBOARD_PATH,
     isOpen: 'maybe',
-    find: () => lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS),
-    isComplete: ({ unpaidEarnings }) => unpaidEarnings,
+    find: async () => {
+      const texts = await lookInPage(scrapeWindow, readTexts, UNPAID_EARNINGS, PROFILE_LINKS);
+      return texts && { texts, state: await findInState(scrapeWindow, pickDashboard) };
+    },
+    isComplete: ({ texts, state }) => texts.unpaidEarnings && state,
     failure: 'Shutterstock contributor ID could not be extracted.',
     clock,
   });
-  const state = await findInState(scrapeWindow, pickDashboard) ?? {};
-  const summary = buildAccountSummary(state, texts, new Date(clock.now()).toISOString());
+  const summary = buildAccountSummary(state ?? {}, texts, new Date(clock.now()).toISOString());
   info('[shutterstock] Account summary updated');
   return summary;
 }

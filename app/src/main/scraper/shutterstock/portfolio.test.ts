@@ -3,7 +3,7 @@ import { beforeEach, mock, test } from 'node:test';
 
 import { getAgency } from '../../agencies/agencies.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import type { TestPage } from '../pages/testPage.ts';
+import { createTestPage as createPage, type TestPage } from '../pages/testPage.ts';
 import { buildAccountSummary, getAccountSummary } from './accountSummary.ts';
 import { site } from './page.ts';
 import { getAssetDetails } from './portfolio.ts';
@@ -123,8 +123,21 @@ test('the account summary says what the dashboard says, and no more', () => {
   assert.deepEqual([empty.lifetimeEarnings, empty.lifetimeDownloads, empty.portfolioTotal], [null, null, 0]);
 });
 
+const viewPage = () => ({ address: `${site.origin}/en/dashboard`, status: 200, isBotCheck: false, isProven: true });
+
+test('the counts of the dashboard are waited for, and it does without them when they never come', async () => {
+  const textContent = JSON.stringify({ props: { pageProps: { lifetimeEarnings: { count: 1234 } } } });
+  for (const [comesAt, expected] of [['10:00:08', '1,234'], ['11:00', null]] as const) {
+    const clock = createTestClock();
+    const getElementById = () => (clock.now() < Date.parse(`2026-03-05T${comesAt}Z`) ? null : { textContent });
+    const readTexts = () => ({ ...texts, unpaidEarnings: '$8.00' });
+    const { contributorId, lifetimeDownloads } = await getAccountSummary(
+      createPage(() => ({ document: { getElementById } }), { viewPage, readTexts }), agency, clock);
+    assert.deepEqual([contributorId, lifetimeDownloads], ['987', expected]);
+  }
+});
+
 test('a dashboard that never tells whose it is gives no account summary', async () => {
-  const viewPage = () => ({ address: `${site.origin}/en/dashboard`, status: 200, isBotCheck: false, isProven: true });
   const page = createTestPage(() => ({}), { viewPage, readTexts: () => null });
   const message = 'Shutterstock contributor ID could not be extracted.';
   await assert.rejects(getAccountSummary(page, agency, createTestClock()), { message });
