@@ -14,5 +14,5 @@ await testHabits('shutterstock', [
     'counts too low', 'two days of works', 'a slow start', 'a renewed session', 'a sale without an amount', 'a notice above',
     'a month that lags', 'empty months', 'no balance',
   ],
-  ['a small account', 'no list before the first sale', 'a tab that no month has', 'months ahead of their days'],
+  ['a small account', 'no list before the first sale', 'a tab that no month has', 'months ahead of their days', 'lists that have moved'],
 ]);
