@@ -116,15 +116,17 @@ function readName({ agency_id: agency, contributor_name: name }: Partial<Summary
   return agency === 'adobe' && name ? decodeName(name) : name ?? null;
 }
 
-/** A count that the agency doesn't mention is 0, one that can't be read is null. */
+/** A count that the agency doesn't mention is 0, one that can't be read is null. Of an agency that tells only the total, no kind is known. */
 function portfolioCounts(
   row: PortfolioRow | undefined,
 ): Record<PortfolioCount, number | null> & { scrapedAt: string | null } {
   const raw = parseRecord(row?.raw_json);
+  const find = (count: PortfolioCount) => firstValue(row?.[count], ...COUNT_KEYS[count].map(key => raw[key]));
+  const areKindsTold = (['photos', 'illustrations', 'vectors', 'videos'] as const).some(kind => find(kind) !== null);
   const readCount = (count: PortfolioCount) => {
     if (row && UNTOLD_COUNTS[row.agency_id].includes(count)) return null;
-    const told = firstValue(row?.[count], ...COUNT_KEYS[count].map(key => raw[key]));
-    return told === null ? 0 : toNumber(told);
+    const told = find(count);
+    return told === null && (areKindsTold || !row) ? 0 : toNumber(told);
   };
   const [illustrations, vectors] = [readCount('illustrations'), readCount('vectors')];
   // Getty Images counts its vectors among the illustrations, too: the kinds would be more than the total.

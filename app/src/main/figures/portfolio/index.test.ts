@@ -68,6 +68,7 @@ test('accounts show what the newest snapshots and all sales say', async () => {
   savePortfolioSnapshot('shutterstock', { total: 7, scrapedAt: '2026-05-01T00:00:00Z' });
   savePortfolioSnapshot('shutterstock', { portfolioSize: '3', photoCount: 2, videos: 'many' as never, scrapedAt: '2026-04-01T00:00:00Z' });
   savePortfolioSnapshot('getty', { portfolioSize: 145, photoCount: 100, illustrationCount: 40, vectorCount: 15, videoCount: 5 });
+  savePortfolioSnapshot('pond5', { total: 36 });
   saveAccountSummarySnapshot('adobe', { contributorId: 77, contributorName: 'null', publicProfileUrl: 'https://stock.example/undefined' });
   saveAccountSummarySnapshot('pond5', { contributorName: 'mara', publicProfileUrl: 'https://Pond5.example/artist/mara' });
   time += 30_000;
@@ -78,6 +79,8 @@ test('accounts show what the newest snapshots and all sales say', async () => {
   assert.deepEqual([counts.illustrations, counts.vectors], [null, null], 'the agency counts its drawings among the photos');
   const { total, photos, illustrations, vectors, videos } = getAgency('getty').counts;
   assert.deepEqual([total, photos, illustrations, vectors, videos], [145, 100, 25, 15, 5]);
+  const pond5 = getAgency('pond5').counts;
+  assert.deepEqual([pond5.total, pond5.photos, pond5.videos], [36, null, null], 'the agency tells only the total');
   assert.deepEqual([getOverlap('shutterstock').reported, getOverlap('shutterstock').missingFromDatabase], [3, 2]);
   assert.deepEqual([getAgency('adobe').artistName, getAgency('adobe').contributorId], [null, '77']);
   assert.match(getAgency('adobe').links.profile, /\/contributor$/);
