@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { createTestClock } from '../../common/testClock.ts';
+import { isSessionEnd } from '../pages/siteError.ts';
 import { toAnswers } from '../pages/testPage.ts';
-import { createUploadsPage } from './testPage.ts';
+import { createTestPage, createUploadsPage } from './testPage.ts';
 import { buildAssets, openUploads } from './uploadsPage.ts';
 
 const ADDRESS = 'https://pond5.example/index.php?page=my_uploads';
@@ -65,4 +66,11 @@ test('a list is empty only when the site has answered, and the page waits for no
   };
   assert.deepEqual([await read(20_000), await read(Infinity, [200])], [1, 0]);
   await assert.rejects(read(Infinity), /did not answer/);
+});
+
+test('the site has not ended the session when it shows its home page only in place of the list', async () => {
+  const viewPage = () => ({ address: page.getUrl().replace(/index\.php.*/, ''), status: 200, isBotCheck: false, isProven: true });
+  const page = createTestPage({ viewPage, readFilter: () => null });
+  await assert.rejects(openUploads(page, '30', createTestClock()), error => !isSessionEnd(error));
+  assert.match(page.getUrl(), /\/my-recent-sales$/);
 });

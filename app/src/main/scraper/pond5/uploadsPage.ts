@@ -11,7 +11,7 @@ import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { findOwnAddress, repeatAttempt } from '../pages/site.ts';
 import { SiteError } from '../pages/siteError.ts';
-import { site } from './page.ts';
+import { requireSession, site } from './page.ts';
 
 /** The contributor's items in three tables, under a filter that the site keeps for the account. */
 
@@ -97,7 +97,7 @@ export async function openUploads(window: ScrapeWindow, status: string, clock: C
     const list = await open(address === UPLOADS_PATH);
     if (!list.filter || !isSet(list.filter)) throw new SiteError(NOT_SHOWN);
     return list;
-  });
+  }).catch(requireSession(window, clock));
 }
 
 /** Sets the filter for the account. Nobody reads what the page then shows. */
