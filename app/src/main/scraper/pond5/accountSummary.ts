@@ -10,7 +10,7 @@ import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { isRefusal, isSessionEnd } from '../pages/siteError.ts';
 import { site } from './page.ts';
-import { openProfile } from './portfolioCounts.ts';
+import { hasItemsOnline, openProfile } from './portfolioCounts.ts';
 
 /** How long the figures may all be dashes, which stand for those that are still to come, or for none. */
 const DASHES_SETTLED_MS = 5000;
@@ -45,13 +45,15 @@ export async function getAccountSummary(
     if (!isRefusal(error) && !isSessionEnd(error)) throw error;
     return {};
   });
-  const total = await openProfile(scrapeWindow, dashboard.publicProfileUrl, clock).catch((error: unknown) => {
-    // Without an address, only the number tells whose account it is.
-    if (!isRefusal(error) || !(dashboard.contributorId ?? dashboard.publicProfileUrl)) throw error;
+  const { contributorId, publicProfileUrl } = dashboard;
+  const profile = await openProfile(scrapeWindow, publicProfileUrl, clock).catch(async (error: unknown) => {
+    // When nothing tells whose account it is, its sales could get among those of another one.
+    const isNamed = Boolean(contributorId || publicProfileUrl);
+    if (!isRefusal(error) || (!isNamed && await hasItemsOnline(scrapeWindow, clock))) throw error;
     return null;
   });
   info('[pond5] Account summary updated');
-  return buildAccountSummary(dashboard, figures, total, new Date(clock.now()).toISOString());
+  return buildAccountSummary(dashboard, figures, profile?.total ?? null, new Date(clock.now()).toISOString());
 }
 
 export function buildAccountSummary(

@@ -119,11 +119,20 @@ test('keywords that an ended session withholds are no missing keywords', async (
   });
 });
 
-test('a profile that only shows its counts tells how many items there are, but not of which kinds', async () => {
-  const page = createTestPage({ readProfile: () => ({ records: [], shown: ['1,024', '310'] }) });
-  await page.load(`${site.origin}/artist/ada`);
-  const { scrapedAt: _, ...counts } = await getPortfolio(page, getAgency('pond5'), createTestClock(), {});
-  assert.deepEqual(counts, { total: 1334 });
+test('the portfolio is counted from whatever page the window shows, and the profile is loaded only once', async () => {
+  for (const [records, expected] of [
+    [[[{ name: 'Photos', value: 1200 }, { name: 'Sound effects', value: 15 }]], { total: 1200, photos: 1200, videos: 0, music: 0 }],
+    // Counts that are only shown don't tell the kinds apart. The page's record about itself can hold other facts.
+    [[[{ name: 'Followers', value: 12 }]], { total: 1334 }],
+  ] as const) {
+    const page = createTestPage({ readProfile: () => ({ records, shown: ['1,024', '310'] }) });
+    await page.load(`${site.origin}/my-financials`);
+    for (const _ of [1, 2]) {
+      const { scrapedAt: __, ...counts } = await getPortfolio(page, getAgency('pond5'), createTestClock(), { publicProfileUrl: '/artist/ada' });
+      assert.deepEqual(counts, expected);
+    }
+    assert.deepEqual(page.loads.map(({ pathname }) => pathname), ['/my-financials', '/artist/ada']);
+  }
 });
 
 test('the public profile counts the items in its records about itself, or else where it shows them', () => {
@@ -134,7 +143,7 @@ test('the public profile counts the items in its records about itself, or else w
   assert.equal(buildProfileCounts({ records: [[]], shown: [] }), null);
   const shown = ['1,024', '310', '7'];
   assert.deepEqual(buildProfileCounts({ records: [], shown }), { total: 1341, byName: null });
-  assert.deepEqual(buildProfileCounts({ records: [[]], shown }), { total: 1341, byName: {} });
+  assert.deepEqual(buildProfileCounts({ records: [[{ name: 'Followers', value: 12 }]], shown }), { total: 1341, byName: null });
 
   const account = { contributorId: 7, contributorName: 'ada', publicProfileUrl: `${site.origin}/artist/ada` };
   const figures = { downloads: '1,234', 'item page views': '12,345', 'artist page views': '-' };

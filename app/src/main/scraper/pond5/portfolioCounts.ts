@@ -1,4 +1,4 @@
-import { info, redactUrl } from '../../../platform/logger.ts';
+import { info } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
 import type { Clock } from '../../common/clock.ts';
@@ -8,7 +8,7 @@ import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
 import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
-import { site } from './page.ts';
+import { requireSession, site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { openUploads } from './uploadsPage.ts';
 
@@ -21,7 +21,7 @@ const COUNT_NAMES = new Set([
 /** What the public profile tells about the number of items. */
 interface ProfileCounts {
   total: number;
-  /** By name in lower case, from the page's records about itself; null when it has none. */
+  /** By name in lower case, from the page's records about itself; null when these have none. */
   byName: Record<string, number> | null;
 }
 
@@ -31,51 +31,38 @@ interface ProfileTexts {
   shown: string[];
 }
 
-/**
- * How many items are online. The window keeps the page that tells it, for `getPortfolio`: the public profile or, as long as there need not
- * be one, their empty list.
- */
-export async function openProfile(window: ScrapeWindow, profileUrl: string | null, clock: Clock): Promise<number> {
-  try {
-    if (!profileUrl) throw new SiteError('Pond5 public profile URL could not be found.');
-    // The site can show it on a host for the visitor's country.
-    const { total } = await openPage(window, { ...site, isPublic: true }, {
-      step: 'public profile',
-      address: requireOwnAddress(site, 'account summary', profileUrl),
-      find: () => findProfileCounts(window),
-      failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
-      clock,
-    });
-    return total;
-  } catch (error) {
-    const hasNone = (isOtherPage(error) || isMissing(error)) && (await openUploads(window, ONLINE_FILTER, clock)).rows.length === 0;
-    if (!hasNone) throw error;
-    return 0;
-  }
+/** What the contributor's public page counts. It is loaded only when the window shows another one. */
+export async function openProfile(window: ScrapePage, profileUrl: string | null | undefined, clock: Clock): Promise<ProfileCounts> {
+  if (!profileUrl) throw new SiteError('Pond5 public profile URL could not be found.');
+  // The site can show it on a host for the visitor's country.
+  return openPage(window, { ...site, isPublic: true }, {
+    step: 'public profile',
+    address: requireOwnAddress(site, 'account summary', profileUrl),
+    isOpen: window.getUrl().includes('/artist/'),
+    find: () => findProfileCounts(window),
+    isWhole: ({ byName }) => Object.values(byName ?? {}).some(Boolean),
+    failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
+    clock,
+  }).catch(requireSession(window, clock));
 }
 
-/** The account summary has just left the page in the window. */
+export async function hasItemsOnline(window: ScrapeWindow, clock: Clock): Promise<boolean> {
+  return (await openUploads(window, ONLINE_FILTER, clock)).rows.length > 0;
+}
+
 export async function getPortfolio(
-  scrapeWindow: ScrapePage, _agency: AgencyConfig, clock: Clock, { portfolioText }: AccountSummary,
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock: Clock, { publicProfileUrl }: AccountSummary,
 ): Promise<PortfolioSnapshot> {
-  const address = scrapeWindow.getUrl();
-  const scrapedAt = new Date(clock.now()).toISOString();
-  if (portfolioText === 'All(0)') return { total: 0, photos: 0, videos: 0, music: 0, scrapedAt };
-  if (!address.includes('/artist/')) {
-    throw new Error(`Pond5 portfolio expected public profile page, but current URL is: ${redactUrl(address)}`);
-  }
-  const { total: shown, byName } = await openPage(scrapeWindow, site, {
-    step: 'portfolio counts',
-    address,
-    isOpen: true,
-    find: () => findProfileCounts(scrapeWindow),
-    isWhole: () => true,
-    failure: 'Pond5 portfolio data not found on public profile.',
-    clock,
+  const profile = await openProfile(scrapeWindow, publicProfileUrl, clock).catch(async (error: unknown): Promise<ProfileCounts> => {
+    // Who has no item online need not have a profile.
+    const canHaveNone = isOtherPage(error) || isMissing(error);
+    if (!canHaveNone || await hasItemsOnline(scrapeWindow, clock)) throw error;
+    return { total: 0, byName: {} };
   });
-  // Where the page has no record of them, nothing tells the kinds apart.
-  const { photos = 0, videos = 0, 'music tracks': music = 0 } = byName ?? {};
-  const portfolio = { total: byName ? photos + videos + music : shown, ...(byName && { photos, videos, music }), scrapedAt };
+  const scrapedAt = new Date(clock.now()).toISOString();
+  const { photos = 0, videos = 0, 'music tracks': music = 0 } = profile.byName ?? {};
+  // Counts that are only shown don't tell the kinds apart.
+  const portfolio = profile.byName ? { total: photos + videos + music, photos, videos, music, scrapedAt } : { total: profile.total, scrapedAt };
   info('[pond5] Portfolio:', portfolio);
   return portfolio;
 }
@@ -90,10 +77,10 @@ export function buildProfileCounts({ records, shown }: ProfileTexts): ProfileCou
   const named = records.map(properties => Object.fromEntries(properties
     .map(({ name, value }) => [String(name).trim().toLowerCase(), readCount(String(value)) ?? 0] as const)
     .filter(([name]) => COUNT_NAMES.has(name))));
-  // A record can also name no kind of item.
-  const byName = named.find(counts => Object.keys(counts).length > 0) ?? named[0] ?? null;
-  const [counts] = [Object.values(byName ?? {}), shown.map(text => readCount(text) ?? 0)].filter(({ length }) => length > 0);
-  return counts ? { total: counts.reduce((sum, count) => sum + count, 0), byName } : null;
+  // There are also records that name no kind of item.
+  const byName = named.find(counts => Object.keys(counts).length > 0) ?? null;
+  const counts = byName ? Object.values(byName) : shown.map(text => readCount(text) ?? 0);
+  return counts.length > 0 ? { total: counts.reduce((sum, count) => sum + count, 0), byName } : null;
 }
 
 /** Runs in the page. */
