@@ -20,6 +20,7 @@ export interface AccountSummary {
   portfolioText?: string | null;
   lifetimeDownloads?: string | number | null;
   lifetimeEarnings?: string | number | null;
+  /** Null when the site has not shown it, blank when the account has none. */
   availableEarnings?: string | number | null;
   lifetimeItemPageViews?: string | number | null;
   lifetimeArtistPageViews?: string | number | null;

@@ -66,7 +66,8 @@ export function buildAccountSummary(
     portfolioText: total === null ? null : `All(${total})`,
     lifetimeDownloads: figures.downloads || null,
     lifetimeEarnings: figures.sales || null,
-    availableEarnings: balances.total ?? (Object.keys(balances).length > 0 ? '' : null),
+    // Beside other balances, a missing total says that the account has none.
+    availableEarnings: Object.keys(balances).length > 0 ? balances.total ?? '' : null,
     lifetimeItemPageViews: readViews(figures['item page views']),
     lifetimeArtistPageViews: readViews(figures['artist page views']),
     scrapedAt,
