@@ -4,7 +4,7 @@ await testHabits('pond5', [
   [
     'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales', 'renamed products',
     'page sizes before the years', 'a year of payouts only', 'files listed twice', 'files without a name', 'a lost month',
-    'refunds larger than sales', 'a wrong year', 'a year without a statement', 'more than needed',
+    'refunds larger than sales', 'a wrong year', 'a year without a statement', 'more than needed', 'lists that have moved',
   ],
   [
     'counts too high', 'two days closed', 'no sales yet', 'figures that never come', 'quotes in names',
