@@ -11,22 +11,24 @@ import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../datab
 import { MOST_UNLISTED } from '../scraper/items/nextPage.ts';
 import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
+import { tolerate } from './updateProblems.ts';
 
 export interface OnlineScan {
-  portfolio: PortfolioSnapshot;
+  /** Null when the counts could not be read. */
+  portfolio: PortfolioSnapshot | null;
   assetDetails: RawAssetRecord[];
 }
 
 /** Reads the portfolio's counts and the items that came online since the last scan. */
 export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSummary): Promise<OnlineScan> {
-  const { agency, reader, scrapeWindow, assetState, report, details, clock } = run;
+  const { agency, reader, scrapeWindow, assetState, areFilesLast, report, details, clock } = run;
   const isFirstImport = !assetState.initialImportComplete;
   const db = getDatabase();
   const save = isFirstImport ? saveInSlices : saveAtOnce;
 
   report('portfolio');
-  const portfolio = await reader.getPortfolio(scrapeWindow, agency, clock, accountSummary);
-  savePortfolioSnapshot(agency.id, portfolio);
+  const portfolio = await tolerate(run, 'online-scan', () => reader.getPortfolio(scrapeWindow, agency, clock, accountSummary), areFilesLast);
+  if (portfolio) savePortfolioSnapshot(agency.id, portfolio);
 
   report('assets');
   // A first import keeps what it has read when it fails: the next one walks every list to its end again. Later scans
@@ -35,13 +37,13 @@ export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSu
   const holdBack = (batch: RawAssetRecord[]): void => { heldBack.push(...batch); };
   // A first import reads the whole portfolio, so its size is known even where the reader cannot tell.
   const onProgress = (current: number | null, total: number | null): void =>
-    report('assets', current, total ?? (isFirstImport ? portfolio.total : null));
+    report('assets', current, total ?? (isFirstImport ? portfolio?.total : null));
   const assetDetails = await reader.getAssetDetails(scrapeWindow, agency, assetState, {
     clock, details, log: debug, onProgress, onBatch: isFirstImport ? batch => saveItems(run, batch, save) : holdBack,
   });
   await saveItems(run, [...heldBack, ...assetDetails], save);
 
-  const isWhole = isFirstImport && requireMostItems(agency, portfolio);
+  const isWhole = isFirstImport && requireMostItems(agency, portfolio ?? {});
   inTransaction(db, () => {
     if (isFirstImport) {
       markInitialImportComplete(agency.id);
@@ -49,7 +51,7 @@ export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSu
       reopenEarningsImport(agency.id);
     }
     // All files have just been compared. If some are missing, the comparison that is due then finds them.
-    if (isWhole) notePortfolioCheck(db, agency.id, portfolio.total ?? null);
+    if (isWhole) notePortfolioCheck(db, agency.id, portfolio?.total ?? null);
     markAssetSyncComplete(agency.id);
   });
   return { portfolio, assetDetails };

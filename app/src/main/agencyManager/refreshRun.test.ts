@@ -178,10 +178,10 @@ test('a session that ends in the middle costs no update', async () => {
   assert.deepEqual(percents, percents.toSorted((a, b) => a - b), 'the bar never goes back');
 });
 
-test('files that can not be read cost an update its completeness, and not the sales', async () => {
+test('lists and counts that can not be read cost an update its completeness, and nothing else', async () => {
   const fail = () => { throw new TypeError('Adobe Stock lists: changed'); };
-  for (const [change, stage] of [
-    [{ syncSubmissions: fail }, 'status-sync'], [{ getPortfolio: fail }, 'online-scan'], [{ getAssetDetails: fail }, 'online-scan'],
+  for (const [change, stage, files] of [
+    [{ syncSubmissions: fail }, 'status-sync', 2], [{ getPortfolio: fail }, 'online-scan', 2], [{ getAssetDetails: fail }, 'online-scan', 0],
   ] as const) {
     for (const lastUpdate of [null, OLD_SCAN]) {
       db.exec('DELETE FROM earnings; DELETE FROM assets; DELETE FROM agency_sync_state');
@@ -190,7 +190,7 @@ test('files that can not be read cost an update its completeness, and not the sa
       assert.deepEqual([result.partial, result.data!.portfolioSkipped], [true, false]);
       assert.deepEqual(result.error, { name: 'TypeError', message: 'Adobe Stock lists: changed', stage });
       assert.match(result.message!, /portfolio of Adobe Stock\. Your sales were still updated/);
-      assert.equal(countNormalized('earnings'), 1);
+      assert.deepEqual([countNormalized('assets'), countNormalized('earnings')], [files, 1]);
       assert.ok(getAgencyState('adobe').lastUpdate! > OLD_SCAN);
       assert.equal(openWindows, 0);
     }

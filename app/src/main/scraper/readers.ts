@@ -96,7 +96,6 @@ export interface SubmissionSyncContext {
 /** What the refresh run asks of every agency. */
 export interface AgencyReader {
   getAccountSummary(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock?: Clock): Promise<AccountSummary>;
-  /** Called with the page that the account summary left in the window. */
   getPortfolio(scrapeWindow: ScrapeWindow, agency: AgencyConfig, clock: Clock, accountSummary: AccountSummary): Promise<PortfolioSnapshot>;
   /** Items not yet known, newest first; the whole portfolio until the first import is complete. */
   getAssetDetails(
