@@ -138,8 +138,6 @@ async function sendForm(page: PageTools, formId: string, fields: Record<string, 
   try {
     const response = await fetch(target, {
       method: 'POST', credentials: 'include', body, signal: AbortSignal.timeout(timeoutMs),
-      // A site can write the months in the browser's language, which can be one that we don't read.
-      headers: { 'Accept-Language': 'en-US' },
     });
     const { status, url: address } = response;
     const hasPasswordField = document.querySelector('input[type=password]') !== null;

@@ -132,8 +132,6 @@ test('a month later, new items and the statements that can have changed are read
   // After them comes what the site can have kept back in the first import.
   assert.deepEqual(readMonths().slice(0, 4), ['2026-03', '2026-02', '2026-01', '2025-12']);
   assert.equal(read("SELECT value FROM agency_run_state WHERE key = 'latest_statement'"), '2026-03');
-  const languages = site.requests.filter(({ form }) => form.has('Months')).map(({ headers }) => headers['accept-language']);
-  assert.deepEqual([...new Set(languages)], ['en-US'], 'its months are named in a language that is read on every computer');
 });
 
 test('a sold item that neither site lists comes from its public page', async () => {
