@@ -49,11 +49,19 @@ test('every row is a sale of its own, also where an invoice names several items,
   assert.deepEqual(readIds(), ids);
 });
 
-test('an invoice can have thousands of royalties', () => {
-  // Whatever tries all ids before its own for each of them takes minutes.
-  const rows = Array.from({ length: 30_000 }, () => ['77', 'mar-2026', '05-mar-2026', '', 'PHOTO', '0.0001']);
-  const { transactions } = readStatements([createStatement(...rows)], 'connect', '2026-03');
-  assert.equal(transactions.at(-1)!.transactionId, 'getty-connect-77--29999');
+test('an invoice can have thousands of royalties in several months: each of its ids is looked up once', () => {
+  const stored = new Map<string, RawEarningsTransaction>();
+  for (const [month, ids] of [['mar', ['', '-', '--2']], ['apr', ['--3', '--4', '--5']], ['mar', ['', '-', '--2']]] as const) {
+    const asked: string[] = [];
+    const rows = ['1.00', '2.00', '3.00'].map(amount => ['77', `${month}-2026`, `05-${month}-2026`, '', 'PHOTO', amount]);
+    const { transactions } = readStatements([createStatement(...rows)], 'connect', month === 'mar' ? '2026-03' : '2026-04', id => {
+      asked.push(id);
+      return stored.get(id) ?? null;
+    });
+    for (const sale of transactions) stored.set(String(sale.transactionId), sale);
+    assert.deepEqual(transactions.map(({ transactionId }) => transactionId), ids.map(id => `getty-connect-77${id}`));
+    assert.deepEqual(asked, [...new Set(asked)]);
+  }
 });
 
 test('the statements of two contracts share an invoice, and a statement of both counts nothing twice', () => {

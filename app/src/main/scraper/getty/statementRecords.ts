@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 
 import { toCalendarDay } from '../../../shared/calendar.ts';
 import { readAmount } from '../../common/amounts.ts';
@@ -123,35 +122,50 @@ function createTransactionId(row: StatementRow, channel: Channel): string {
 
 /**
  * One invoice can name several items, an item several times, and come again in later months, with a refund. Every row is a sale
- * of its own, and keeps the id under which it is stored, also when the other rows are not at hand.
+ * of its own, and keeps the id under which it is stored, also when the other rows are not at hand. An invoice can have thousands
+ * of royalties: each of its ids is looked up once.
  */
 function keepApart(transactions: readonly RawEarningsTransaction[], findStored: FindStored): RawEarningsTransaction[] {
   const taken = new Set<string>();
-  /** How many ids of an item are taken in a row: an invoice can have thousands of royalties. */
-  const takenCounts = new Map<string, number>();
+  /** How many ids of an item were looked up, and those of them that are stored, by the names of their sales. */
+  const lookedUp = new Map<string, number>();
+  const stored = new Map<string, number[]>();
   return transactions.map(sale => {
     const invoiceId = String(sale.transactionId);
     const itemId = `${invoiceId}-${toText(toRecord(sale.sourceRow)['Asset Number'])}`;
     const createId = (count: number): string => [invoiceId, itemId][count] ?? `${itemId}-${count}`;
-    let count = takenCounts.get(itemId) ?? 0;
-    while (taken.has(createId(count))) count += 1;
-    takenCounts.set(itemId, count);
-    while (taken.has(createId(count)) || !isSameSale(findStored(createId(count)) ?? sale, sale)) count += 1;
+    const listNames = (each: RawEarningsTransaction): string[] => [nameTarget(each), nameRow(each)].map(name => `${itemId} ${name}`);
+    const names = listNames(sale);
+    const findOwn = (): number => Math.min(...names.map(name => {
+      const counts = stored.get(name) ?? [];
+      while (counts.length > 0 && taken.has(createId(counts[0]!))) counts.shift();
+      return counts[0] ?? Infinity;
+    }));
+    let count = findOwn();
+    while (count === Infinity) {
+      const next = lookedUp.get(itemId) ?? 0;
+      lookedUp.set(itemId, next + 1);
+      if (taken.has(createId(next))) continue;
+      const other = findStored(createId(next));
+      for (const name of other ? listNames(other) : []) stored.set(name, [...stored.get(name) ?? [], next]);
+      count = other ? findOwn() : next;
+    }
     const transactionId = createId(count);
     taken.add(transactionId);
     return { ...sale, transactionId };
   });
 }
 
-/** The site can correct a row of a statement, and list a late royalty on several of them. */
-function isSameSale(stored: RawEarningsTransaction, sale: RawEarningsTransaction): boolean {
-  return nameTarget(stored) === nameTarget(sale) || isDeepStrictEqual(stored.sourceRow, sale.sourceRow);
-}
-
-/** The month, the contract and the item of a sale. */
+/** The site can correct a row of a statement. Then the sale still has this name: its month, its contract and its item. */
 function nameTarget(sale: RawEarningsTransaction): string {
   const { 'Contract ID': contract, 'Asset Number': item } = toRecord(sale.sourceRow);
   return [getStatement(sale), toText(contract), toText(item)].join(' ');
+}
+
+/** The site can list a late royalty on several statements. Then only this name stays. */
+function nameRow({ sourceRow }: RawEarningsTransaction): string {
+  // The site can also move its columns.
+  return JSON.stringify(sourceRow, Object.keys(toRecord(sourceRow)).sort());
 }
 
 /** The month of the statement on which a sale stands, YYYY-MM: the sale itself can be older. */
