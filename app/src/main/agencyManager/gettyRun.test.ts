@@ -127,16 +127,3 @@ test('a statement gives an item that is gone its name, and does not put it up fo
     SELECT raw_json ->> 'originalFilename', gone_since IS NOT NULL FROM assets WHERE source_id = '7'`).raw().get()!;
   assert.deepEqual([name, isGone], ['sea.jpg', 1]);
 });
-
-test('a sold file that the site no longer has is looked for on three days, then once a week', async () => {
-  saveEarnings('getty', [{ transactionId: '8', sourceAssetId: '8', saleDate: '2026-02-20', earnings: 3 }]);
-  const days: string[] = [];
-  for (const today of ['2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04', '2026-03-09', '2026-03-10', '2026-03-11']) {
-    const fetch = async (url: string) => {
-      if (url.includes('/image?')) days.push(today.slice(-2));
-      return { status: 404, url, headers: {}, body: Buffer.from('') };
-    };
-    await completeSoldItems({ today, clock: createTestClock(), report: () => {}, scrapeWindow: { fetch } } as unknown as GettyRun);
-  }
-  assert.deepEqual(days, ['01', '02', '03', '10']);
-});

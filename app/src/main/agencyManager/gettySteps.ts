@@ -248,19 +248,12 @@ export async function compareSites({ isFirstBuild, now }: GettyRun, publicAssets
  * Looks for sold items that neither site lists, and for the names of files that only the statements have. Which items have a name, their
  * normalised columns tell.
  */
-export async function completeSoldItems({ scrapeWindow, today, clock, report }: GettyRun): Promise<void> {
+export async function completeSoldItems({ scrapeWindow, clock, report }: GettyRun): Promise<void> {
   const db = getDatabase();
-  // Of all that was ever sold, hundreds of files can have gone from the site.
-  const getNotes = (id: string) => getLackingNotes(db, 'getty', ['coming'], [id]);
   report('reconcile');
   await reconcileMissingSoldAssets(scrapeWindow, db, {
     onBatch: assets => saveInSlices(db, assets, slice => saveAssets('getty', slice, { areListed: false })),
     onProgress: (current, total) => report('reconcile', current, total),
-    isSpared: id => getNotes(id).some(note => !isDue(note, today)),
-    onLooked: (what, isFound) => {
-      const notes = getNotes(what);
-      replaceLackingNotes(db, 'getty', notes, noteLacking(notes, () => true, isFound ? [] : [{ kind: 'coming', what }], today));
-    },
     clock,
   });
   await normalizePendingAssets(db, { agencyId: 'getty' });

@@ -89,7 +89,8 @@ export interface EarningsSyncState {
 export type SalesList = 'sales' | 'payments' | 'adjustments';
 
 /** What each of them is, and when it is asked for again: `scraper/README.md`. */
-export type LackingKind = SalesList | 'lookBack' | 'amounts' | 'history' | 'silence' | 'balance' | 'details' | 'coming' | 'batch' | 'list';
+export type LackingKind =
+  SalesList | 'lookBack' | 'amounts' | 'history' | 'silence' | 'balance' | 'details' | 'coming' | 'batch' | 'list' | 'soldFile';
 
 /** What a site has refused. */
 export interface Lacking {

@@ -1,11 +1,14 @@
 import type { Database } from 'better-sqlite3';
 
 import { info, warn } from '../../../platform/logger.ts';
+import { formatLocalDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { readFirst, toText } from '../../database/assetDb/helpers.ts';
+import { getLackingNotes, replaceLackingNotes } from '../../database/assetDb/lackingNotes.ts';
 import { getNamelessSales } from '../../database/assetDb/soldItems.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import type { AssetScanOptions } from '../items/itemScan.ts';
+import { isDue, noteLacking } from '../lacking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { isOutOfReach } from '../pages/siteError.ts';
 import { findAssetPage } from './soldAssetPages.ts';
@@ -14,25 +17,29 @@ import { type SoldAssetCandidate, buildResolvedAsset, completeFromStatement, toF
 const BATCH_SIZE = 25;
 const REQUEST_PAUSE_MS = 150;
 
-type ReconciliationOptions = Pick<AssetScanOptions, 'onProgress' | 'clock'> & Required<Pick<AssetScanOptions, 'onBatch'>> & {
-  /** Whether the item is not to be looked for now. */
-  isSpared?: (id: string) => boolean;
-  onLooked?: (id: string, isFound: boolean) => void;
-};
+type ReconciliationOptions = Pick<AssetScanOptions, 'onProgress' | 'clock'> & Required<Pick<AssetScanOptions, 'onBatch'>>;
 
-/** Completes the items that the statements name and the store lacks, or holds without the name of their file. */
+/**
+ * Completes the items that the statements name and the store lacks, or holds without the name of their file. Of all that was ever sold,
+ * hundreds can have gone from the site: they are looked for as what it refuses.
+ */
 export async function reconcileMissingSoldAssets(
-  scrapeWindow: ScrapePage, db: Database,
-  { onBatch, onProgress, isSpared = () => false, onLooked, clock = systemClock }: ReconciliationOptions,
+  scrapeWindow: ScrapePage, db: Database, { onBatch, onProgress, clock = systemClock }: ReconciliationOptions,
 ): Promise<void> {
-  const candidates = (await getSoldAssetsRequiringReconciliation(db)).filter(({ sourceAssetId }) => !isSpared(sourceAssetId));
+  const today = formatLocalDate(new Date(clock.now()));
+  const incomplete = await getSoldAssetsRequiringReconciliation(db);
+  const incompleteIds = new Set(incomplete.map(({ sourceAssetId }) => sourceAssetId));
+  const notes = getLackingNotes(db, 'getty', ['soldFile']);
+  replaceLackingNotes(db, 'getty', notes.filter(({ what }) => !incompleteIds.has(what)), []);
+  const sparedIds = new Set(notes.filter(note => !isDue(note, today)).map(({ what }) => what));
+  const candidates = incomplete.filter(candidate => isNamedByStatement(candidate) || !sparedIds.has(candidate.sourceAssetId));
   info(`[getty] Sold assets requiring reconciliation: ${candidates.length}`);
   const batch: RawAssetRecord[] = [];
   try {
     for (const [index, candidate] of candidates.entries()) {
       onProgress?.(index, candidates.length);
       const asset = await complete(candidate);
-      onLooked?.(candidate.sourceAssetId, asset !== null);
+      if (!asset?.originalFilename) noteIncomplete(candidate);
       if (asset) batch.push(asset);
       if (batch.length === BATCH_SIZE) await onBatch(batch.splice(0));
     }
@@ -44,11 +51,16 @@ export async function reconcileMissingSoldAssets(
   if (batch.length > 0) await onBatch(batch);
 
   async function complete(candidate: SoldAssetCandidate): Promise<RawAssetRecord | null> {
-    if (candidate.existingAsset && looksLikeFilename(candidate.alternateAssetNumber)) return completeFromStatement(candidate);
+    if (isNamedByStatement(candidate)) return completeFromStatement(candidate);
     const page = await findAssetPage(scrapeWindow, candidate, clock);
     await clock.sleep(REQUEST_PAUSE_MS);
     if (!page) warn(`[getty] Sold asset ${candidate.sourceAssetId} could not be resolved from iStock.`);
     return page && buildResolvedAsset(page.component, candidate, page.address);
+  }
+
+  function noteIncomplete({ sourceAssetId: what }: SoldAssetCandidate): void {
+    const before = notes.filter(note => note.what === what);
+    replaceLackingNotes(db, 'getty', before, noteLacking(before, () => true, [{ kind: 'soldFile', what }], today));
   }
 }
 
@@ -71,6 +83,7 @@ export async function getSoldAssetsRequiringReconciliation(db: Database): Promis
   return [...candidates.values()];
 }
 
-export function looksLikeFilename(value: string | null): boolean {
-  return /\.[a-z\d]{2,8}$/i.test(value ?? '');
+/** Whether a stored item needs no page, as the statement has the name of its file. */
+function isNamedByStatement({ existingAsset, alternateAssetNumber }: SoldAssetCandidate): boolean {
+  return existingAsset !== null && /\.[a-z\d]{2,8}$/i.test(alternateAssetNumber ?? '');
 }

@@ -20,7 +20,7 @@ const db = openTestDatabase();
 
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
-  for (const table of ['assets', 'earnings']) db.exec(`DELETE FROM ${table}`);
+  for (const table of ['assets', 'earnings', 'agency_lacking']) db.exec(`DELETE FROM ${table}`);
 });
 
 const candidate: SoldAssetCandidate = {
@@ -58,12 +58,12 @@ function createWindow(pages: Record<string, string>) {
   return { window: window as ScrapePage, requests };
 }
 
-async function reconcile(pages: Record<string, string>) {
+async function reconcile(pages: Record<string, string>, now?: number) {
   await normalizePendingAssets(db);
   const { window, requests } = createWindow(pages);
   const batches: RawAssetRecord[][] = [];
   const onBatch = (assets: RawAssetRecord[]): void => { batches.push(assets); };
-  await reconcileMissingSoldAssets(window, db, { onBatch, clock: createTestClock() });
+  await reconcileMissingSoldAssets(window, db, { onBatch, clock: createTestClock(now) });
   return { requests, batches };
 }
 
@@ -93,6 +93,26 @@ test('a file name from a statement needs no page; other items are looked for, th
     '/photo/gm3-77', '/photo/gm4-2499', '/search/2/image?phrase=4', '/search/2/film?phrase=4', '/video/d-gm4-5',
     '/search/2/image?phrase=6', '/vector/e-gm6-7',
   ]);
+});
+
+test('what the site doesn’t name is looked for on three days, then once a week, until its name is known', async () => {
+  saveSales({ sourceAssetId: '7' }, { sourceAssetId: '8' });
+  const pages: Record<string, string> = { '/search/2/image?phrase=8': createData('AssetDetail', { asset: { id: 8, landingUrl: '/photo/h-gm8-1' } }) };
+  pages['/photo/h-gm8-1'] = pages['/search/2/image?phrase=8']!;
+  const lookOn = async (day: number): Promise<string[]> => {
+    const { requests, batches } = await reconcile(pages, new Date(2026, 2, day, 9).getTime());
+    for (const assets of batches) saveAssets('getty', assets);
+    return ['7', '8'].filter(id => requests.some(path => path.endsWith(`image?phrase=${id}`)));
+  };
+  const days: number[] = [];
+  for (let day = 1; day <= 80; day += 1) if ((await lookOn(day)).length === 2) days.push(day);
+  assert.deepEqual(days, [1, 2, 3, 10, 17, 24, 31, 38, 45, 52, 59, 66, 73, 80]);
+
+  // A later statement names one file, the batches the other.
+  saveEarnings('getty', [{ transactionId: 'b', saleDate: '2026-05-20', sourceAssetId: '8', alternateAssetNumber: 'h.jpg' }]);
+  saveAssets('getty', [{ id: '7', originalFilename: 'g.jpg' }]);
+  for (const day of [81, 82]) assert.deepEqual(await lookOn(day), []);
+  assert.equal(db.prepare('SELECT COUNT(*) FROM agency_lacking').pluck().get(), 0);
 });
 
 for (const [title, trouble] of [['the site is suddenly out of reach', 'offline'], ['a logout closes the window', 'closed']]) {
