@@ -16,5 +16,6 @@ await testHabits('getty', [
     'two batches that fail', 'another order', 'no contract to choose', 'a week without November',
     'pages for a country', 'no month to choose',
   ],
-  ['a small account', 'a renamed portfolio', 'an account page in trouble', 'a short session'],
+  ['a small account', 'a renamed portfolio', 'an account page in trouble'],
+  ['a short session', 'lists that have moved'],
 ]);

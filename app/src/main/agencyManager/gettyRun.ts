@@ -27,7 +27,8 @@ import { createProgressReporter, getGettyStages, sendToEveryWindow } from './pro
 import { bookSales, findDue, markSalesRead, readSales } from './salesRead.ts';
 import { adviseOnFailure, describeError, describeProblems, tolerate } from './updateProblems.ts';
 
-const KEY_LAST_SUCCESS = 'last_successful_run';
+/** When the last run began that has read the sales, and all else that the site has shown. */
+const KEY_LAST_FULL_RUN = 'last_successful_run';
 
 /** What a run needs of the world outside the database. */
 const surroundings = { createScrapeWindow, sendProgress: sendToEveryWindow };
@@ -43,14 +44,16 @@ export async function scrapeGettyUnlocked(
   const agency = { ...getAgency('getty'), portfolioUrl: getCachedGettyPortfolioUrl() ?? undefined };
   if (!state.enabled) return { success: false, message: t('scraper.loginRequired', { agency: agency.name }), state };
 
-  const statusOnly = hasRunToday(getRunState(getDatabase(), 'getty', KEY_LAST_SUCCESS), now);
+  const assetState = getAssetSyncState('getty');
+  // What the site has refused in the day's full run can be refused for weeks: only who asks for an update gets another one.
+  const statusOnly = hasRunToday(getRunState(getDatabase(), 'getty', KEY_LAST_FULL_RUN), now)
+    && (isUnattended || hasRunToday(assetState.lastAssetSync, now));
   const store = createSalesStore(getDatabase(), 'getty', getStatement);
   const { isHistoryDue, isLackingDue } = findDue(store, clock);
   const areNewSalesDue = !statusOnly && (isHistoryDue || areStatementsDue(now));
   // After the day's full run, only who asks for an update gets what is lacking.
   const areSalesDue = areNewSalesDue || (isLackingDue && !(statusOnly && isUnattended));
   const stages = getGettyStages({ earnings: areSalesDue, statusOnly });
-  const assetState = getAssetSyncState('getty');
   const run: GettyRun = {
     agency, assetState, isFirstBuild: !assetState.initialImportComplete, isUnattended, now, today: formatLocalDate(now),
     failures: [], refusals: [], clock, report: createProgressReporter('getty', { stages }, outside.sendProgress),
@@ -111,9 +114,8 @@ async function readGetty(
     });
   }
   await take('login', () => signIn(run));
-  // Without a session, there is nothing to read on for.
-  const uploads = { ...run, canBeginAnew: true };
-  const contributor = await tolerate(uploads, 'contributor-batches', () => take('contributor-batches', () => syncBatches(run)));
+  // Refused right after a login, it is not the session: the statements tell whether that holds.
+  const contributor = await tolerate(run, 'contributor-batches', () => take('contributor-batches', () => syncBatches(run)));
   await take('promote-accepted', () => promoteAcceptedItems(run));
   const enrichment = await take('enrich-assets', () => enrichAssetsFromSubmissions(db));
   const crossCheck = await take('cross-check', () => compareSites(run, publicPart.assetDetails));
@@ -135,10 +137,10 @@ async function readGetty(
   inTransaction(db, () => {
     if (sales) markSalesRead(store, sales, clock);
     if (statusOnly) return;
-    if (isFirstBuild && contributor) markInitialImportComplete('getty');
-    if (failures.length > 0) return;
-    markAssetSyncComplete('getty');
-    setRunState(db, 'getty', KEY_LAST_SUCCESS, now.toISOString());
+    setRunState(db, 'getty', KEY_LAST_FULL_RUN, now.toISOString());
+    if (failures.length === 0) markAssetSyncComplete('getty');
+    // Until then, nothing of the agency is news. Uploads that can't be read put that off for one run only: they can stay away for weeks.
+    if (isFirstBuild && (contributor || !sales?.isFirstImport)) markInitialImportComplete('getty');
   });
   const completedAt = new Date().toISOString();
   return {
