@@ -114,8 +114,9 @@ async function readGetty(
     });
   }
   await take('login', () => signIn(run));
-  // Refused right after a login, it is not the session: the statements tell whether that holds.
-  const contributor = await tolerate(run, 'contributor-batches', () => take('contributor-batches', () => syncBatches(run)));
+  // Where the site asks for a login right after one, it shows no statement either.
+  const uploads = { ...run, canBeginAnew: true };
+  const contributor = await tolerate(uploads, 'contributor-batches', () => take('contributor-batches', () => syncBatches(run)));
   await take('promote-accepted', () => promoteAcceptedItems(run));
   const enrichment = await take('enrich-assets', () => enrichAssetsFromSubmissions(db));
   const crossCheck = await take('cross-check', () => compareSites(run, publicPart.assetDetails));
