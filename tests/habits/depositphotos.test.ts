@@ -4,7 +4,7 @@ await testHabits('depositphotos', [
   [
     'counts that differ', 'late sales', 'corrected amounts', 'corrections in the afternoon', 'withdrawn sales',
     'renamed products', 'a new column', 'files listed twice', 'files without a name', 'long dates',
-    'a review list that hangs', 'more than needed',
+    'a review list that hangs', 'more than needed', 'lists that have moved',
   ],
   [
     'counts too high', 'two days closed', 'a wrong year', 'a consent dialog', 'renamed files', 'a day without details',
@@ -16,5 +16,5 @@ await testHabits('depositphotos', [
     'a sum below the table', 'files put back', 'blanks that hold words together', 'news in between', 'two days of works',
     'files without details', 'taxes with a minus', 'no balance',
   ],
-  ['a small account', 'no list before the first sale'],
+  ['a small account', 'no list before the first sale', 'lists that have moved'],
 ]);

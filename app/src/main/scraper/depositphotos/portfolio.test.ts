@@ -21,13 +21,18 @@ test('the type tabs count the portfolio, and a changed page does not pass for an
   });
 });
 
-test('the account summary names the contributor, or fails', () => {
-  const profile = { links: ['/portfolio-tips.html', '/portfolio-77.html'], name: '' };
-  assert.deepEqual(buildAccountSummary(profile, '$1,234.56', 'now'), {
+test('the account is the one that the list of files names, or else the page with the balance', () => {
+  const files = { balance: '', links: ['/portfolio-tips.html', '/portfolio-77.html'], name: '' };
+  const earnings = { balance: '$1,234.56', links: ['/portfolio-78.html'], name: 'Ada' };
+  const known = {
     contributorId: '77', contributorName: null, publicProfileUrl: `${site.origin}/portfolio-77.html`,
     availableEarnings: 1234.56, currency: 'USD', scrapedAt: 'now',
-  });
-  assert.throws(() => buildAccountSummary({ ...profile, links: [] }, '$0.00', 'now'), /contributor id not found$/);
+  };
+  assert.deepEqual(buildAccountSummary(files, earnings, 'now'), known);
+  const other = { ...known, contributorId: '78', contributorName: 'Ada', publicProfileUrl: `${site.origin}/portfolio-78.html` };
+  for (const list of [null, { ...files, links: [] }]) assert.deepEqual(buildAccountSummary(list, earnings, 'now'), other);
+  const unknown = { ...known, contributorId: null, publicProfileUrl: null, availableEarnings: null };
+  assert.deepEqual(buildAccountSummary({ ...files, links: [] }, null, 'now'), unknown);
 });
 
 test('an item is what its details and its row tell', () => {

@@ -181,7 +181,7 @@ function readLinks(page: PageTools): Record<string, string> {
   // A menu for narrow windows can stand before the shown one, and have no numbers.
   return page.readNamed('a[href]', link => {
     const text = page.text(link)!;
-    // That of an empty list can be hidden.
+    // The number of an empty list can be hidden.
     return [link.getAttribute('href'), /\d$/.test(text) ? text : link.textContent!];
   });
 }
