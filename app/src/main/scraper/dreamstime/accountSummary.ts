@@ -6,6 +6,7 @@ import type { AccountSummary } from '../../database/records.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { PageTools } from '../pages/pageTools.ts';
 import type { ScrapeWindow } from '../pages/scrapeWindow.ts';
+import { isRefusal } from '../pages/siteError.ts';
 import { loadPage, site } from './page.ts';
 
 /** The site's own script knows who is signed in. */
@@ -19,8 +20,6 @@ interface Dashboard {
 }
 
 const FIGURES = ['ONLINE FILES', 'PENDING FILES', 'REFUSED FILES', 'UNFINISHED FILES', 'CURRENT EARNINGS'];
-/** The figures can come one by one. Where nothing but zeros is there, the script that asks for them can still be on its way. */
-const EMPTY_SETTLED_MS = 10_000;
 
 export async function getAccountSummary(
   scrapeWindow: ScrapeWindow, _agency?: AgencyConfig, clock = systemClock,
@@ -33,8 +32,14 @@ export async function getAccountSummary(
     find: () => lookInPage(scrapeWindow, readDashboard, FIGURES),
     // A new account can have nothing else.
     isBlank: found => isEmpty(found) && countAssets(site.id) > 0,
-    getSettledMs: found => (isEmpty(found) || !found.memberId || readBalance(found) === null ? EMPTY_SETTLED_MS : 0),
+    // The figures can come one by one. Where nothing but zeros is there, the script that asks for them can still be on its way.
+    isComplete: found => !isEmpty(found) && found.memberId && readBalance(found) !== null,
     clock,
+  }).catch(async (error: unknown) => {
+    // The sales don't need the figures, but have to be this account's.
+    const known = isRefusal(error) ? await lookInPage(scrapeWindow, readDashboard, []) : null;
+    if (!known?.memberId) throw error;
+    return known;
   });
   return buildAccountSummary(dashboard, new Date(clock.now()).toISOString());
 }

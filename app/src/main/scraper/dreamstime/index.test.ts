@@ -183,7 +183,7 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   assert.deepEqual(countLacking(), [0, 0]);
 });
 
-test('zeros that stay as the site refuses the figures are none, also beside a balance', async () => {
+test('zeros that stay as the site refuses the figures are none, and cost no sales', async () => {
   const before = read('SELECT COUNT(*) FROM account_summary_snapshots');
   site.trouble = ({ path }) => (path.startsWith('/late/') ? { kind: 'status', status: 503 } : null);
   for (const _ of [1, 2]) {
@@ -192,6 +192,15 @@ test('zeros that stay as the site refuses the figures are none, also beside a ba
     assert.deepEqual([success, read('SELECT COUNT(*) FROM account_summary_snapshots')], [false, before]);
     assert.match(message!, /has a problem at the moment \(error 503\)/);
   }
+  // Where the page tells whose account it is without them, the sales come.
+  const [routes, id] = [site.hosts.main!, read('SELECT MAX(contributor_id) FROM account_summary_snapshots')];
+  const showAccount = routes['/account']!;
+  routes['/account'] = rewriteText(/<body>/, `<body><script>var memberid = ${id};</script>`)(showAccount);
+  const result = await refresh();
+  assert.match(result.message!, /^Your balance at Dreamstime could not be read\./);
+  assert.equal(read('SELECT available_earnings FROM account_summary_snapshots ORDER BY id DESC'), null);
+  assertSalesAsRecorded('dreamstime', site);
+  routes['/account'] = showAccount;
   site.trouble = null;
 });
 
