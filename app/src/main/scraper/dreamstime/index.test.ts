@@ -254,6 +254,11 @@ test('files that were disabled have their numbers, also where the list keeps the
   routes[list.path] = () => page('Disabled files', rows.join(''));
   const files = await createReader(window, createTestClock()).readList(list);
   assert.deepEqual(files.map(({ id }) => id), ['8', '7']);
+  // The empty frame of a file is no empty list when the site has refused what comes into it.
+  routes[list.path] = () => page('Disabled files', '<div class="account-list__item"></div><script>fetch("/late/0");</script>');
+  site.trouble = ({ path }) => (path.startsWith('/late/') ? { kind: 'status', status: 503 } : null);
+  await assert.rejects(createReader(window, createTestClock()).readList(list), /status 503/);
+  site.trouble = null;
   routes[list.path] = showFiles;
   await window.close();
 });

@@ -32,7 +32,7 @@ export function createReader(scrapeWindow: ScrapeWindow, clock = systemClock, de
       address: path,
       isOpen,
       find: () => lookInPage(scrapeWindow, readCards, CARDS, NO_ITEMS),
-      isBlank: found => found.length === 0,
+      isBlank: found => !found.some(({ id }) => id),
       pauseMs: getPauseMs(clock.random),
       clock,
     }));
@@ -56,9 +56,10 @@ export async function syncSubmissions(
       const cards = await reader.readList(list);
       log(`[dreamstime] ${key}: ${cards.length} item(s)${count === null ? '' : ` of ${count}`}.`);
       lists.submissions.push(...cards.map(card => normalizeItem(card, status)));
-      if (showsAll && count !== null) compareCount(lists, `Dreamstime: the ${key} list`, cards.map(({ id }) => id!), count);
-      // There can be more than it shows.
-      else if (showsAll && cards.length > 0) lists.isComplete = false;
+      if (!showsAll) continue;
+      if (count !== null) compareCount(lists, `Dreamstime: the ${key} list`, cards.map(({ id }) => id!), count);
+      // The list can have more files than its page shows, and only a count would tell.
+      else if (cards.length > 0) lists.isComplete = false;
     }
     return lists;
   }
