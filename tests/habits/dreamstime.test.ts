@@ -17,5 +17,5 @@ await testHabits('dreamstime', [
     'amounts before the currency', 'a forbidden file', 'no balance',
   ],
   ['a small account', 'no list before the first sale'],
-  ['full single pages'],
+  ['full single pages', 'lists that have moved'],
 ]);
