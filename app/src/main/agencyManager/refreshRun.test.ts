@@ -230,9 +230,10 @@ test('a first import of files that was broken off no longer keeps the sales wait
       return [{ id: 2, createdAt: '2012-03-01' }];
     },
     syncSubmissions: take('lists', () => ({ warnings: [] })),
-    getEarnings: take('sales', (_window, _agency, { earliestAssetCreationDate }, { onAnswer }) => {
-      steps.push(String(earliestAssetCreationDate).slice(0, 'YYYY'.length));
-      return showSales([{ ...sale, id: 1 }])(_window, _agency, {}, { onAnswer });
+    getEarnings: take('sales', async (_window, _agency, { earliestAssetCreationDate }, { onAnswer }) => {
+      const year = String(earliestAssetCreationDate).slice(0, 'YYYY'.length);
+      steps.push(year);
+      return year === '2012' ? { transactions: [], initialImportComplete: true } : showSales([{ ...sale, id: 1 }])(_window, _agency, {}, { onAnswer });
     }),
   });
   const update = async () => {
@@ -373,7 +374,7 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
-test('when a first import that goes on meets no further sale, what it has read is not read again all the same', async () => {
+test('a first import that goes on and meets no further sale is complete', async () => {
   connect('adobe');
   const read: ReadStretch[][] = [];
   for (const isInterrupted of [true, false, false]) {
@@ -384,7 +385,7 @@ test('when a first import that goes on meets no further sale, what it has read i
       throw new Error('Adobe Stock sales earnings: changed');
     }));
   }
-  assert.deepEqual(read.map(({ length }) => length), [0, 1, 1]);
+  assert.deepEqual(read.map(({ length }) => length), [0, 1, 0]);
 });
 
 /** Reads March, with what the site refuses of other months in a first import, or only what it is asked for. */

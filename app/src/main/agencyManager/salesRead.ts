@@ -88,7 +88,9 @@ export async function readSales(
   // A reader of statements has asked for a known one, which shows that the site is well.
   const isWell = update.hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
-  const { hasShownSales, answered } = update;
+  const { answered } = update;
+  // An import that was opened again for older sales reads only the days before the stored ones, and need not find any.
+  const hasShownSales = update.hasShownSales || (before.latestSaleDate !== null && !isHistoryOpen);
   return { earnings, isFirstImport, isHistory, hasShownSales, hasShownLatest, readUntil, answered };
 
   /** Who has never sold anything can be shown another page in place of an empty list, or none. */
