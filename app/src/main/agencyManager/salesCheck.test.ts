@@ -3,12 +3,11 @@ import { beforeEach, mock, test } from 'node:test';
 
 import type { AgencyId } from '../../shared/agencies.ts';
 import { getAgency } from '../agencies/agencies.ts';
-import { markInitialImportComplete } from '../database/assetDatabase.ts';
 import { createSalesStore } from '../database/assetDb/salesStore.ts';
 import { openTestDatabase } from '../database/assetDb/testDatabase.ts';
 import { storeRecords } from '../database/testStore.ts';
 import { noteLacking } from '../scraper/lacking.ts';
-import { checkSales, compareCounts, isUnsold, noteSilence, splitLooksBack } from './salesCheck.ts';
+import { checkSales, compareCounts, noteSilence, splitLooksBack } from './salesCheck.ts';
 
 const db = openTestDatabase();
 
@@ -85,16 +84,6 @@ test('a balance tells of sales that came after the files were counted', async ()
     await noteSilence(run, store, { hasShownLatest: false, isFirstImport: true, earnings: null }, { availableEarnings });
     assert.deepEqual(db.prepare("SELECT kind FROM agency_lacking WHERE agency_id = 'depositphotos'").pluck().all(), noted);
   }
-});
-
-test('an account has sold nothing when all of its files are known and none was downloaded', async () => {
-  startChecks('dreamstime');
-  const ask = () => isUnsold('dreamstime', '2026-02-05', { availableEarnings: 0 });
-  assert.equal(await ask(), false, 'no file could be read yet');
-  markInitialImportComplete('dreamstime');
-  assert.equal(await ask(), true);
-  await storeRecords('dreamstime', { items: [{ sourceId: '7', downloads: 1 }] });
-  assert.equal(await ask(), false);
 });
 
 test('Shutterstock is asked for each month since the first sale whose day can be read', async () => {

@@ -5,7 +5,7 @@ import { info } from '../../platform/logger.ts';
 import type { AgencyId } from '../../shared/agencies.ts';
 import { addDays, EARLIEST_DAY, formatUtcDate } from '../../shared/calendar.ts';
 import { readCount } from '../common/amounts.ts';
-import { getAssetSyncState, getDatabase } from '../database/assetDatabase.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
 import { countAssets, getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
 import { parseJson, toText, valueToTimestamp } from '../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
@@ -114,12 +114,9 @@ export async function isUnsold(id: AgencyId, today: string, accountSummary: Acco
   const balance = toText(accountSummary.availableEarnings);
   if (/[1-9]/.test(balance)) return false;
   const counts = await countDownloads(getDatabase(), id, today, accountSummary);
-  const isCountedByFile = findAgencyRecords(id)?.isCountedByFile;
-  // A file that could not be read can have sold something.
-  if ((isCountedByFile || !counts) && !getAssetSyncState(id).initialImportComplete) return false;
   if (counts) return counts.counted === 0;
   // Where files are counted, one that has sold nothing need not have a number. A missing number of the account says nothing.
-  return balance.includes('0') && (isCountedByFile || countAssets(id) === 0);
+  return balance.includes('0') && (findAgencyRecords(id)?.isCountedByFile || countAssets(id) === 0);
 }
 
 /** The share that is missing; null when it is so much more than the known one that the site is to be asked once more. */
