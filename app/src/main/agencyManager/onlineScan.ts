@@ -1,10 +1,15 @@
+import type { Database } from 'better-sqlite3';
+
 import { debug } from '../../platform/logger.ts';
-import type { AgencyConfig } from '../../shared/agencies.ts';
+import type { AgencyConfig, AgencyId } from '../../shared/agencies.ts';
+import { formatUtcDate } from '../../shared/calendar.ts';
 import {
   getDatabase, markAssetSyncComplete, markInitialImportComplete, saveAssets, savePortfolioSnapshot,
 } from '../database/assetDatabase.ts';
-import { countAssets } from '../database/assetDb/assetsStore.ts';
+import { countAssets, getEarliestRawAssetCreationDate } from '../database/assetDb/assetsStore.ts';
 import { reopenEarningsImport } from '../database/assetDb/earningsStore.ts';
+import { valueToTimestamp } from '../database/assetDb/helpers.ts';
+import { getReadStretches } from '../database/assetDb/salesStretches.ts';
 import { saveAtOnce, saveInSlices, type Saver } from '../database/assetDb/slices.ts';
 import { inTransaction } from '../database/assetDb/transaction.ts';
 import type { AccountSummary, PortfolioSnapshot, RawAssetRecord } from '../database/records.ts';
@@ -44,12 +49,10 @@ export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSu
   await saveItems(run, [...heldBack, ...assetDetails], save);
 
   const isWhole = isFirstImport && requireMostItems(agency, portfolio ?? {});
+  const hasOlderFiles = isFirstImport && await isUploadedBeforeSales(db, agency.id);
   inTransaction(db, () => {
-    if (isFirstImport) {
-      markInitialImportComplete(agency.id);
-      // Where the sales were read before the files, only these tell since when there can be some.
-      reopenEarningsImport(agency.id);
-    }
+    if (isFirstImport) markInitialImportComplete(agency.id);
+    if (hasOlderFiles) reopenEarningsImport(agency.id);
     // All files have just been compared. If some are missing, the comparison that is due then finds them.
     if (isWhole) notePortfolioCheck(db, agency.id, portfolio?.total ?? null);
     markAssetSyncComplete(agency.id);
@@ -67,6 +70,12 @@ export async function saveItems(
     saveAssets(agencyId, slice);
     details.note(db, agencyId, slice);
   }));
+}
+
+/** Whether the sales were read before the files, and only since a later day than the first upload. */
+async function isUploadedBeforeSales(db: Database, agencyId: AgencyId): Promise<boolean> {
+  const firstUpload = valueToTimestamp(await getEarliestRawAssetCreationDate(db, agencyId));
+  return firstUpload !== null && getReadStretches(db, agencyId).every(({ startDate }) => formatUtcDate(new Date(firstUpload)) < startDate);
 }
 
 /**

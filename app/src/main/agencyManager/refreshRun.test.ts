@@ -374,7 +374,7 @@ test('an interrupted first import keeps its stretches unseen, and the next run r
   assert.equal(readSyncTime(), lastCompleteRead, 'the next read begins where the last complete one ended');
 });
 
-test('a first import that goes on and meets no further sale is complete', async () => {
+test('when a first import that goes on meets no further sale, what it has read is not read again all the same', async () => {
   connect('adobe');
   const read: ReadStretch[][] = [];
   for (const isInterrupted of [true, false, false]) {
@@ -385,7 +385,7 @@ test('a first import that goes on and meets no further sale is complete', async 
       throw new Error('Adobe Stock sales earnings: changed');
     }));
   }
-  assert.deepEqual(read.map(({ length }) => length), [0, 1, 0]);
+  assert.deepEqual(read.map(({ length }) => length), [0, 1, 1]);
 });
 
 /** Reads March, with what the site refuses of other months in a first import, or only what it is asked for. */

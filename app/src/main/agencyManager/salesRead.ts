@@ -89,8 +89,9 @@ export async function readSales(
   const isWell = update.hasShownList || !before.latestSaleDate || earnings?.latestStatement !== undefined;
   const readUntil = isWell ? now.toISOString() : null;
   const { answered } = update;
-  // An import that was opened again for older sales reads only the days before the stored ones, and need not find any.
-  const hasShownSales = update.hasShownSales || (before.latestSaleDate !== null && !isHistoryOpen);
+  // An import that was opened again as there are older files need not find older sales.
+  const wasWhole = before.latestSaleDate !== null && before.lastEarningsSync !== null && !isHistoryOpen;
+  const hasShownSales = update.hasShownSales || wasWhole;
   return { earnings, isFirstImport, isHistory, hasShownSales, hasShownLatest, readUntil, answered };
 
   /** Who has never sold anything can be shown another page in place of an empty list, or none. */
