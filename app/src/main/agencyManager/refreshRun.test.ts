@@ -196,6 +196,15 @@ test('lists and counts that can not be read cost an update its completeness, and
     }
   }
 
+  db.exec('DELETE FROM agency_lacking');
+  const toldDays: number[] = [];
+  for (const day of [1, 1, 2, 3, 4, 9, 10, 11, 17]) {
+    const { message } = await refresh('adobe', createReader({ syncSubmissions: fail }), { clock: createClock(day) });
+    if (message) toldDays.push(day);
+  }
+  assert.deepEqual(toldDays, [1, 1, 2, 3, 10, 17], 'who has just begun can be without lists, and need not hear of it daily');
+  db.exec('DELETE FROM agency_lacking');
+
   const crash = () => { throw new Error('Runtime.evaluate: page crashed'); };
   assert.equal(((await refresh('adobe', createReader({ syncSubmissions: crash }))) as ScrapeSuccess).partial, true);
   for (const code of ['ERR_TIMED_OUT', 'ERR_INTERNET_DISCONNECTED']) {

@@ -23,7 +23,7 @@ export interface RefreshRun {
   /** The day on which the update began: all of it belongs to this day. */
   today: string;
   details: DetailsReading;
-  /** The steps that have failed. The user is told of them each time. */
+  /** The steps that have failed. */
   failures: RefreshError[];
   /** Why the site has refused something, for a report. */
   refusals: RefreshError[];

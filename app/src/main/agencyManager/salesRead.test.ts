@@ -110,7 +110,6 @@ test('a site that has shown no sale for days is asked for all of them as soon as
 });
 
 test('another page in place of the sales means that there are none only for who has never sold anything', async () => {
-  db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('adobe', 1)");
   const getEarnings = async () => { throw new SiteError('expected page structure not found'); };
   const read = (lifetimeDownloads: string | null, availableEarnings: string | null) => readSales(
     { agency, reader: { getEarnings }, scrapeWindow: {}, report: () => {}, clock: createTestClock() } as never, store,

@@ -5,9 +5,10 @@ import { getRuntimeState, updateAgencyState } from '../agencies/agencyState.ts';
 import { getLanguage, t } from '../common/translations.ts';
 import { isOwnTrouble } from '../common/trouble.ts';
 import { getDatabase } from '../database/assetDatabase.ts';
-import { getLackingNotes } from '../database/assetDb/lackingNotes.ts';
+import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { SALES_NOTES } from '../database/assetDb/salesStore.ts';
-import { isTold, isUrgent } from '../scraper/lacking.ts';
+import type { Lacking } from '../database/records.ts';
+import { isTold, isUrgent, noteLacking } from '../scraper/lacking.ts';
 import { getSiteAdvice } from '../scraper/pages/siteAdvice.ts';
 import { isLoginFailure, isOutOfReach, isSessionEnd, isTimeout } from '../scraper/pages/siteError.ts';
 import { OtherAccountError } from './account.ts';
@@ -16,7 +17,7 @@ import type { Booking } from './salesRead.ts';
 
 interface Problems {
   booking: Booking;
-  /** The steps that have failed. The user is told of them each time. */
+  /** The steps that have failed. */
   failures: readonly RefreshError[];
 }
 
@@ -27,17 +28,22 @@ const MOST_NAMED_PERIODS = 6;
  * is out of reach or asks for a login has no sales to show. Gives null when it has failed.
  */
 export async function tolerate<Result>(
-  run: Pick<RefreshRun, 'agency' | 'canBeginAnew' | 'failures'>, stage: string, step: () => Promise<Result>, areSalesRead = false,
+  run: Pick<RefreshRun, 'agency' | 'today' | 'canBeginAnew' | 'failures'>, stage: string, step: () => Promise<Result>, areSalesRead = false,
 ): Promise<Result | null> {
+  const db = getDatabase();
+  let result: Result | null = null;
   try {
-    return await step();
+    result = await step();
   } catch (error) {
     const isOver = isLoginFailure(error) || (isOutOfReach(error) && !isTimeout(error)) || (run.canBeginAnew && isSessionEnd(error));
     if (isOwnTrouble(error) || (!areSalesRead && isOver)) throw error;
     logError(`[${run.agency.id}] ${stage} failed; the sales are updated all the same:`, error);
     run.failures.push(describeError(error, stage));
-    return null;
   }
+  const notes = getLackingNotes(db, run.agency.id, ['step'], [stage]);
+  const lacking: Lacking[] = run.failures.some(failure => failure.stage === stage) ? [{ kind: 'step', what: stage }] : [];
+  replaceLackingNotes(db, run.agency.id, notes, noteLacking(notes, () => true, lacking, run.today));
+  return result;
 }
 
 /** What helps when an update has failed; null when the user can do nothing about it. */
@@ -50,7 +56,7 @@ export function describeProblems(
   { agency: { id, name: agency }, today, refusals }: Pick<RefreshRun, 'agency' | 'today' | 'refusals'>,
   { booking: { withoutRate, reason }, failures }: Problems,
 ): Pick<ScrapeSuccess, 'partial' | 'message' | 'error'> {
-  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'silence', 'balance', 'details', 'batch', 'list']);
+  const notes = getLackingNotes(getDatabase(), id, [...SALES_NOTES, 'silence', 'balance', 'details', 'batch', 'list', 'step']);
   // An update can go on past midnight.
   const told = notes.filter(note => note.askedOn >= today && isTold(note, note.askedOn));
   const months = told.filter(({ kind }) => SALES_NOTES.includes(kind)).map(({ what }) => what);
@@ -61,7 +67,7 @@ export function describeProblems(
     months.length > 0 && t('scraper.monthsUnread', { agency, months: describePeriods(months) }),
     isNews && t('scraper.detailsUnread', { agency, count: fileCount.toLocaleString(getLanguage()) }),
   ].filter(Boolean);
-  const isPortfolioUnread = failures.length > 0 || told.some(({ kind }) => kind === 'batch' || kind === 'list');
+  const isPortfolioUnread = told.some(({ kind }) => ['batch', 'list', 'step'].includes(kind));
   // The other texts say that the sales were updated.
   const isSilent = told.some(({ kind }) => kind === 'silence');
   const isBalanceUnread = told.some(({ kind }) => kind === 'balance');
@@ -78,7 +84,7 @@ export function describeProblems(
   const ofSales: RefreshError = { name: 'Error', message, stage: 'earnings', found: reason };
   const ofBalance: RefreshError = { name: 'Error', message, stage: 'balance' };
   const [error = { name: 'Error', message }] = [
-    ...(areSalesMissing ? [ofSales] : []), ...failures, ...(isBalanceUnread ? [ofBalance] : []), ...refusals,
+    ...(areSalesMissing ? [ofSales] : []), ...(isPortfolioUnread ? failures : []), ...(isBalanceUnread ? [ofBalance] : []), ...refusals,
   ];
   return { partial: true, message, error };
 }

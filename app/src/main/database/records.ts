@@ -90,7 +90,7 @@ export type SalesList = 'sales' | 'payments' | 'adjustments';
 
 /** What each of them is, and when it is asked for again: `scraper/README.md`. */
 export type LackingKind =
-  SalesList | 'lookBack' | 'amounts' | 'history' | 'silence' | 'balance' | 'details' | 'coming' | 'batch' | 'list' | 'soldFile';
+  SalesList | 'lookBack' | 'amounts' | 'history' | 'silence' | 'balance' | 'details' | 'coming' | 'batch' | 'list' | 'soldFile' | 'step';
 
 /** What a site has refused. */
 export interface Lacking {

@@ -20,10 +20,14 @@ export function isUrgent({ isDoubtful, tries, askedOn }: LackingNote, today: str
   return !isDoubtful && (tries < TOLD_DAYS || (tries === TOLD_DAYS && askedOn === today));
 }
 
-/** Whether the user is told. That a site shows no sales can pass within days, and need not be a mistake. */
+/**
+ * Whether the user is told. That a site shows no sales can pass within days, and need not be a mistake. When it has no lists of files any more, no new
+ * file comes until its reader is changed: the user hears of that once a week, too.
+ */
 export function isTold(note: LackingNote, today: string): boolean {
   const { kind, tries, askedOn } = note;
   if (askedOn !== today || kind === 'history') return false;
+  if (kind === 'step') return true;
   return kind === 'silence' ? tries >= TOLD_DAYS && tries < 2 * TOLD_DAYS : isUrgent(note, today);
 }
 
