@@ -55,7 +55,8 @@ export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSu
     if (hasOlderFiles) reopenEarningsImport(agency.id);
     // All files have just been compared. If some are missing, the comparison that is due then finds them.
     if (isWhole) notePortfolioCheck(db, agency.id, portfolio?.total ?? null);
-    markAssetSyncComplete(agency.id);
+    // The next update counts them again.
+    if (portfolio) markAssetSyncComplete(agency.id);
   });
   return { portfolio, assetDetails };
 }

@@ -67,7 +67,8 @@ export function describeProblems(
     months.length > 0 && t('scraper.monthsUnread', { agency, months: describePeriods(months) }),
     isNews && t('scraper.detailsUnread', { agency, count: fileCount.toLocaleString(getLanguage()) }),
   ].filter(Boolean);
-  const isPortfolioUnread = told.some(({ kind }) => ['batch', 'list', 'step'].includes(kind));
+  const isPortfolioUnread = told.some(({ kind, what }) => (
+    kind === 'batch' || kind === 'list' || (kind === 'step' && failures.some(({ stage }) => stage === what))));
   // The other texts say that the sales were updated.
   const isSilent = told.some(({ kind }) => kind === 'silence');
   const isBalanceUnread = told.some(({ kind }) => kind === 'balance');
