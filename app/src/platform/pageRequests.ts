@@ -19,10 +19,11 @@ export function followRequests(page: DevtoolsSession): () => Promise<ScriptAnswe
     const isData = type === 'Fetch' || type === 'XHR' || (type === 'Other' && request.isLinkPreload);
     if (!isData && type !== 'Script' && type !== 'Document') return;
     const canAsk = !isData || !request.isSameSite;
-    // What is sent to others mostly tells of the visitor, in other words each time. It can also stand in the address alone.
+    const isElsewhere = isData && canAsk;
+    // What is sent to others mostly tells of the visitor, in other words each time. It can also stand in the address, under other names on each page.
+    const address = isElsewhere ? request.url.replace(/\?.*/s, '') : request.url;
     const sent = canAsk || request.method === 'GET' ? '' : request.postData ?? request.method;
-    const asked = `${request.url.replace(PASSING_NUMBERS, '')} ${sent}`;
-    answers.set(requestId, { asked, canAsk, isElsewhere: isData && canAsk, status: null, size: 0 });
+    answers.set(requestId, { asked: `${address.replace(PASSING_NUMBERS, '')} ${sent}`, canAsk, isElsewhere, status: null, size: 0 });
   });
   const note = (requestId: string, status: number): void => {
     const answer = answers.get(requestId);

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
-import { afterEach, beforeEach, mock, test } from 'node:test';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, afterEach, beforeEach, mock, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { json, page, redirect } from '../../../../../tests/sites/site.ts';
@@ -24,6 +27,14 @@ const clock = createTestClock();
 
 beforeEach(() => { clock.pauses.length = 0; });
 afterEach(() => { standIn.trouble = null; });
+
+/** As where a firewall swallows what is sent to it. */
+const silentServer = createServer(() => {}).listen(0, '127.0.0.1');
+await once(silentServer, 'listening');
+after(() => {
+  silentServer.close();
+  silentServer.closeAllConnections();
+});
 
 const list = `
   <table id="files">
@@ -58,6 +69,9 @@ Object.assign(standIn.hosts.main!, {
     ask(0);
   </script>`),
   '/bus/:id': () => json(null),
+  '/tracked/:page': ({ params }: { params: { page: string } }) => page('Tracked', `<b id="files">7 files</b><script>
+    fetch('http://visits.localhost:${(silentServer.address() as AddressInfo).port}/hit?time=' + Date.now() + '&${params.page}=seen', { mode: 'no-cors' });
+  </script>`),
   // It tells of its visitors.
   '/watched': ({ query }: { query: URLSearchParams }) => page('Watched', `<b id="files">yesterday's</b><script>
     fetch('/visit', { method: 'POST', body: JSON.stringify({ page: location.href, time: Date.now() }) });
@@ -195,6 +209,8 @@ test('a page that shows nothing, as the site has refused what it had asked for, 
   assert.equal(await read('/news', true), '7 files');
   standIn.trouble = request => (request.path.startsWith('/bus/') && request.query.get('poll') !== '0' ? { kind: 'hang' } : null);
   assert.equal(await read('/polls', true), '7 files');
+  await read('/tracked/sales', false);
+  assert.equal(await read('/tracked/payments', true), '7 files');
 });
 
 test('where a site refuses what its pages tell of their visitors, only their content counts', async () => {
