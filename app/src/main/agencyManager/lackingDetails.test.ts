@@ -15,6 +15,7 @@ import type { RefreshRun } from './runSteps.ts';
 import { notePortfolioCheck } from './scanSchedule.ts';
 
 const db = openTestDatabase();
+db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('depositphotos', 1)");
 const MINUTE_MS = 60_000;
 
 let clock: ReturnType<typeof createTestClock>;

@@ -16,6 +16,7 @@ import type { RefreshRun } from './runSteps.ts';
 import { isPortfolioCheckDue, notePortfolioCheck } from './scanSchedule.ts';
 
 const db = openTestDatabase();
+db.exec("INSERT INTO agency_sync_state (agency_id, initial_import_complete) VALUES ('adobe', 1)");
 const clock = createTestClock();
 const PAGE_SIZE = 10;
 const OLD = '2026-01-01T00:00:00.000Z';

@@ -1,7 +1,7 @@
 import { info, warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { systemClock } from '../common/clock.ts';
-import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
+import { getAssetSyncState, getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
 import { countAssets, getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
@@ -35,8 +35,8 @@ interface PortfolioCheck {
 /** Whether an update on this day begins to compare the lists, or goes on with it. */
 export function isCheckDue(agencyId: string, today: string): boolean {
   const db = getDatabase();
-  // As long as no file could be read, the lists have just been opened in vain.
-  if (countAssets(agencyId) === 0) return false;
+  // A first import reads the lists anyway, as far as it gets.
+  if (!getAssetSyncState(agencyId).initialImportComplete) return false;
   return readUnfinished(agencyId) !== null || isPortfolioCheckDue(db, agencyId, getPortfolioTotal(db, agencyId))
     || getLackingNotes(db, agencyId, ['list']).some(note => isDue(note, today));
 }

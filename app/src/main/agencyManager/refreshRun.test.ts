@@ -239,6 +239,7 @@ test('a first import of files that was broken off no longer keeps the sales wait
       return [{ id: 2, createdAt: '2012-03-01' }];
     },
     syncSubmissions: take('lists', () => ({ warnings: [] })),
+    openItemLists: take('comparison', () => []),
     getEarnings: take('sales', async (_window, _agency, { earliestAssetCreationDate }, { onAnswer }) => {
       const year = String(earliestAssetCreationDate).slice(0, 'YYYY'.length);
       steps.push(year);

@@ -72,8 +72,7 @@ export async function scrapeAgencyRun(
   const assetState = getAssetSyncState(agencyId);
   const isScanDue = shouldRefreshPortfolioAssets(assetState);
   const today = formatLocalDate(new Date(outside.clock.now()));
-  // A first import has all items anyway.
-  const comparison = assetState.initialImportComplete && isCheckDue(agencyId, today);
+  const comparison = isCheckDue(agencyId, today);
   const areFilesLast = isImportBrokenOff(agencyId, assetState);
   const stages = { assets: isScanDue, areFilesLast, statuses: true, comparison };
   const report = interrupted ?? createProgressReporter(agencyId, stages, outside.sendProgress);
