@@ -59,6 +59,7 @@ function readDashboard(page: PageTools, elements: typeof ELEMENTS) {
     portfolioText: page.shownText(elements.portfolio),
     lifetimeDownloads: readFigure(elements.downloads),
     lifetimeEarnings: readFigure(elements.earnings),
-    availableEarnings: page.shownText(elements.balance),
+    // A hidden one can have zeros. Without any, that of the pages with the sales counts.
+    availableEarnings: page.shownText(page.findAllShown(elements.balance)[0]),
   };
 }

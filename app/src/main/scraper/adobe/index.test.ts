@@ -147,3 +147,13 @@ test('another account adds nothing to the stored sales, and after starting anew 
   assertUpdated(await refresh());
   assertAllStored();
 });
+
+test('a balance that comes too late is unread, and not the zero of a hidden one', async () => {
+  const routes = site.hosts.contributor!;
+  const dashboard = routes['/']!;
+  site.isGenerous = false;
+  routes['/'] = rewriteText(/<a data-t="user-dashboard-overview-link-cashout-available".*?<\/a>/s, '')(dashboard);
+  assert.match((await refresh()).message!, /^Your balance at Adobe Stock could not be read\./);
+  routes['/'] = dashboard;
+  assertUpdated(await refresh());
+});
