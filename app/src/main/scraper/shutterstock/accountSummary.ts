@@ -46,7 +46,7 @@ export function buildAccountSummary(
     portfolioText: formatNumber(portfolioImages + portfolioVideos),
     lifetimeDownloads: count === null ? null : formatNumber(count),
     lifetimeEarnings: total === null ? null : formatNumber(total, { style: 'currency', currency: 'USD' }),
-    availableEarnings: texts.unpaidEarnings?.replace(/^unpaid earnings:\s*/i, '') ?? null,
+    availableEarnings: texts.unpaidEarnings?.replace(/^unpaid earnings:\s*/i, '') || null,
     portfolioImages,
     portfolioVideos,
     portfolioTotal: portfolioImages + portfolioVideos,

@@ -145,6 +145,7 @@ test('a dashboard that never tells whose it is gives no account summary', async 
 
 for (const [unpaidEarnings, expected] of [
   ['Unpaid earnings: $45.67', '$45.67'], ['UNPAID EARNINGS:$3.10', '$3.10'], ['$8.00', '$8.00'],
+  ['Unpaid earnings:', null],
 ] as const) {
   test(`"${unpaidEarnings}" is a balance of ${expected}`, () => {
     assert.equal(buildAccountSummary(nothing, { ...texts, unpaidEarnings }, 'now').availableEarnings, expected);
