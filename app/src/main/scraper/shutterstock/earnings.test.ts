@@ -13,15 +13,16 @@ beforeEach(() => {
   for (const method of ['log', 'warn'] as const) mock.method(console, method, () => {});
 });
 
-for (const [situation, state, createTime, startDate, isKnown] of [
+for (const [situation, state, createTime, startDate, isKnown, portfolioTotal = 0] of [
   ['with the account', { earliestAssetCreationDate: '2021-05-02' }, '2021-03-15T09:00:00Z', '2021-03-15', true],
   ['with the account, whose time is a number', {}, 1_615_798_800_000, '2021-03-15', true],
   ['with the first item', { earliestAssetCreationDate: '2021-05-02T23:30:00-05:00' }, 'soon', '2021-05-03', true],
   ['with the year, when nothing else is known', {}, null, '2026-01-01', false],
+  ['with the first year on offer, when no file could be read', {}, null, '1990-01-01', true, 12],
   ['a month before the latest sale', { initialImportComplete: true, latestSaleDate: '2026-02-20T00:00:00.000Z' }, null, '2026-01-20', true],
-] as [string, Partial<EarningsSyncState>, unknown, string, boolean][]) {
+] as [string, Partial<EarningsSyncState>, unknown, string, boolean, number?][]) {
   test(`the sales to read begin ${situation}`, () => {
-    assert.deepEqual(findStart(state, createTime, '2026-03-05'), { startDate, isKnown });
+    assert.deepEqual(findStart(state, createTime, '2026-03-05', { portfolioTotal }), { startDate, isKnown });
   });
 }
 

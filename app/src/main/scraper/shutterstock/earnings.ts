@@ -1,9 +1,9 @@
 import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
-import { addDays, formatUtcDate } from '../../../shared/calendar.ts';
+import { addDays, EARLIEST_DAY, formatUtcDate } from '../../../shared/calendar.ts';
 import { systemClock } from '../../common/clock.ts';
 import { toText, valueToTimestamp } from '../../database/assetDb/helpers.ts';
-import type { DateRange, EarningsSyncState, Lacking, SalesList } from '../../database/records.ts';
+import type { AccountSummary, DateRange, EarningsSyncState, Lacking, SalesList } from '../../database/records.ts';
 import { createAsking } from '../asking.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
 import { repeatAttempt } from '../pages/site.ts';
@@ -63,7 +63,7 @@ const getEarningsInternal = createEarningsReader(async (
   const today = formatUtcDate(new Date(clock.now()));
   // The site can have no month that has begun today: its own day can still be the one before.
   const newestMonth = addDays(today, -1).slice(0, 'YYYY-MM'.length);
-  const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today);
+  const { startDate, isKnown } = findStart(syncState, await getAccountCreationDate(scrapeWindow), today, accountSummary);
   const isFirstImport = !syncState.initialImportComplete;
   const selectMonth = createMonthReader(scrapeWindow, clock);
   const scrapeDailyEarnings = createDayReader(scrapeWindow, clock);
@@ -168,10 +168,12 @@ const getEarningsInternal = createEarningsReader(async (
 
 /** The first day to read. `isKnown` is false when no date tells it: then earlier sales may be missed. */
 export function findStart(
-  syncState: Partial<EarningsSyncState>, createTime: unknown, today: string,
+  syncState: Partial<EarningsSyncState>, createTime: unknown, today: string, accountSummary?: AccountSummary,
 ): { startDate: string; isKnown: boolean } {
   if (syncState.initialImportComplete) return { startDate: addDays(getReadStart(syncState) ?? today, -LATE_DAYS), isKnown: true };
-  const start = [createTime, syncState.earliestAssetCreationDate].map(toUtcDay).find(day => day !== null);
+  // There are files, but they could not be read: then it can be any year that the page offers.
+  const earliestDay = accountSummary?.portfolioTotal ? EARLIEST_DAY : null;
+  const start = [createTime, syncState.earliestAssetCreationDate, earliestDay].map(toUtcDay).find(day => day !== null);
   if (!start) warn('[shutterstock] Could not determine historical earnings start date.');
   return { startDate: start ?? `${today.slice(0, 'YYYY'.length)}-01-01`, isKnown: start !== undefined };
 }
