@@ -99,7 +99,7 @@ export function sendToEveryWindow(agencyId: AgencyId, progress: AgencyProgress |
 }
 
 function choosePlan({ assets, areFilesLast, statuses, comparison }: Exclude<ProgressOptions, { stages: unknown }>): Stage[] {
-  const plan: Stage[] = areFilesLast ? PLANS.filesLast : assets ? PLANS.full : PLANS.earningsOnly;
+  const plan: Stage[] = !assets ? PLANS.earningsOnly : areFilesLast ? PLANS.filesLast : PLANS.full;
   return plan.filter(([name]) => statuses || name !== 'statuses')
     .map(([name, weight]) => [name, comparison && name === 'finishing' ? COMPARISON_WEIGHT : weight]);
 }

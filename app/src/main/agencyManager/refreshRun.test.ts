@@ -203,7 +203,10 @@ test('lists and counts that can not be read cost an update its completeness, and
     if (message) toldDays.push(day);
   }
   assert.deepEqual(toldDays, [1, 1, 2, 3, 10, 17], 'who has just begun can be without lists, and need not hear of it daily');
-  db.exec('DELETE FROM agency_lacking');
+  progress = [];
+  assertUpdated(await refresh('adobe', createReader(), { clock: createClock(18) }));
+  const findStage = (name: string) => progress.findIndex(step => step?.stage === name);
+  assert.ok(findStage('earnings') < findStage('statuses'), 'the sales no longer wait for the lists');
 
   const crash = () => { throw new Error('Runtime.evaluate: page crashed'); };
   assert.equal(((await refresh('adobe', createReader({ syncSubmissions: crash }))) as ScrapeSuccess).partial, true);

@@ -26,7 +26,7 @@ import { clearAgencyProgress, createProgressReporter, type ProgressReporter, sen
 import type { RefreshRun } from './runSteps.ts';
 import { checkSales, noteSilence, splitLooksBack } from './salesCheck.ts';
 import { bookSales, markSalesRead, readSales } from './salesRead.ts';
-import { isImportBrokenOff, shouldRefreshPortfolioAssets } from './scanSchedule.ts';
+import { isStuckAtFiles, shouldRefreshPortfolioAssets } from './scanSchedule.ts';
 import { checkAgencySession } from './sessionCheck.ts';
 import { adviseOnFailure, describeError, describeProblems, tolerate } from './updateProblems.ts';
 
@@ -73,7 +73,7 @@ export async function scrapeAgencyRun(
   const isScanDue = shouldRefreshPortfolioAssets(assetState);
   const today = formatLocalDate(new Date(outside.clock.now()));
   const comparison = isCheckDue(agencyId, today);
-  const areFilesLast = isImportBrokenOff(agencyId, assetState);
+  const areFilesLast = isStuckAtFiles(agencyId, assetState);
   const stages = { assets: isScanDue, areFilesLast, statuses: true, comparison };
   const report = interrupted ?? createProgressReporter(agencyId, stages, outside.sendProgress);
   report('session');

@@ -15,7 +15,7 @@ export interface RefreshRun {
   /** The stored items as they were when the run began. */
   assetState: AssetSyncState;
   isScanDue: boolean;
-  /** A first import of files was broken off. Another attempt can take hours, too, and the sales must not wait for it. */
+  /** An update has got stuck at the files. Another attempt can take minutes, or hours in a first import: the sales must not wait for it. */
   areFilesLast: boolean;
   isUnattended: boolean;
   /** Whether the update begins once more, with a login, when the site asks for one. */

@@ -1,7 +1,10 @@
 import type { Database } from 'better-sqlite3';
+import type { AgencyId } from '../../shared/agencies.ts';
 import { DAY_MS, localCalendarDateKey } from '../../shared/calendar.ts';
+import { getDatabase } from '../database/assetDatabase.ts';
 import { countAssets } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
+import { getLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
 import type { AssetSyncState } from '../database/records.ts';
 import { MOST_UNLISTED } from '../scraper/items/nextPage.ts';
@@ -25,9 +28,9 @@ export function shouldRefreshPortfolioAssets(
   return !initialImportComplete || localCalendarDateKey(lastAssetSync) !== localCalendarDateKey(now);
 }
 
-/** Whether an earlier update has begun the first import of items, and has not come to its end. */
-export function isImportBrokenOff(agencyId: string, { initialImportComplete }: Pick<AssetSyncState, 'initialImportComplete'>): boolean {
-  return !initialImportComplete && countAssets(agencyId) > 0;
+/** Whether an update has failed at the files, or has not come to the end of their first import. */
+export function isStuckAtFiles(agencyId: AgencyId, { initialImportComplete }: Pick<AssetSyncState, 'initialImportComplete'>): boolean {
+  return getLackingNotes(getDatabase(), agencyId, ['step']).length > 0 || (!initialImportComplete && countAssets(agencyId) > 0);
 }
 
 /**
