@@ -114,8 +114,8 @@ async function readGetty(
     });
   }
   await take('login', () => signIn(run));
-  // Where the site asks for a login right after one, it shows no statement either.
-  const uploads = { ...run, canBeginAnew: true };
+  // Refused right after a login, it need not be the session: the statements tell whether that holds. After today's whole run, none is read.
+  const uploads = { ...run, canBeginAnew: hasRunToday(run.assetState.lastAssetSync, run.now) };
   const contributor = await tolerate(uploads, 'contributor-batches', () => take('contributor-batches', () => syncBatches(run)));
   await take('promote-accepted', () => promoteAcceptedItems(run));
   const enrichment = await take('enrich-assets', () => enrichAssetsFromSubmissions(db));

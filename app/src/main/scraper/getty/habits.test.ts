@@ -94,24 +94,26 @@ test('batches that the site refuses for days cost only themselves, and come with
 });
 
 test('uploads that can’t be read for days cost only themselves, and put off the first news by a day', async () => {
-  await deleteRecords('getty');
-  updateAgencyState('getty', { lastUpdate: null, lastSync: 'never' });
-  site.trouble = { kind: 'status', status: 404, path: '/api/submission/v1/submission_batches' };
-  const runs: unknown[] = [];
-  for (const days of [0, 0.04, 0.96, 1]) {
-    passDays(days);
-    const { message, statusOnly, notificationBaselineOnly } = (await refresh({ isUnattended: true })) as ScrapeSuccess;
-    assert.match(message!, /^There was a problem while reading the portfolio of Getty/);
-    assertSalesAsRecorded('getty', site);
-    runs.push([statusOnly, notificationBaselineOnly]);
+  for (const status of [404, 401]) {
+    await deleteRecords('getty');
+    updateAgencyState('getty', { lastUpdate: null, lastSync: 'never' });
+    site.trouble = { kind: 'status', status, path: '/api/submission/v1/submission_batches' };
+    const runs: unknown[] = [];
+    for (const days of [0, 0.04, 0.96, 1]) {
+      passDays(days);
+      const { message, statusOnly, notificationBaselineOnly } = (await refresh({ isUnattended: true })) as ScrapeSuccess;
+      assert.match(message!, /^There was a problem while reading the portfolio of Getty/);
+      assertSalesAsRecorded('getty', site);
+      runs.push([statusOnly, notificationBaselineOnly]);
+    }
+    assert.deepEqual(runs, [[false, true], [true, true], [false, true], [false, false]]);
+    site.trouble = null;
+    // Who asks for an update gets a whole one, as the last one was none.
+    const result = (await refresh()) as ScrapeSuccess;
+    assertUpdated(result);
+    assert.equal(result.statusOnly, false);
+    assert.equal(read('SELECT COUNT(*) FROM agency_submissions'), site.contributor.getAccount('getty').items.length);
   }
-  assert.deepEqual(runs, [[false, true], [true, true], [false, true], [false, false]]);
-  site.trouble = null;
-  // Who asks for an update gets a whole one, as the last one was none.
-  const result = (await refresh()) as ScrapeSuccess;
-  assertUpdated(result);
-  assert.equal(result.statusOnly, false);
-  assert.equal(read('SELECT COUNT(*) FROM agency_submissions'), site.contributor.getAccount('getty').items.length);
 });
 
 test('a public site that refuses its visitors, or has no portfolio any more, costs only what it alone shows, and the user hears of it', async () => {
