@@ -59,12 +59,17 @@ async function reachAccountSite(scrapeWindow: ScrapePage, step: string, clock: C
 export async function waitForSite(
   scrapeWindow: ScrapePage, site: AgencySite, clock: Clock, lookAround = async (): Promise<void> => {},
 ): Promise<boolean> {
-  const look = createDrawnLook(scrapeWindow, async () => {
+  const createLook = () => createDrawnLook(scrapeWindow, async () => {
     if (scrapeWindow.isLoading()) return false;
     await lookAround();
     return scrapeWindow.getUrl();
   }, clock, { getSettledMs: () => (isPageOf(site, scrapeWindow) ? 0 : STAYING_MS) });
-  await pollPage(look, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock });
+  let [address, look] = ['', createLook()];
+  await pollPage(() => {
+    // Each page on the way can wait for its site as long as any other.
+    if (scrapeWindow.getUrl() !== address) [address, look] = [scrapeWindow.getUrl(), createLook()];
+    return look();
+  }, { timeoutMs: ARRIVAL_TIMEOUT_MS, clock });
   return isPageOf(site, scrapeWindow);
 }
 
