@@ -75,6 +75,9 @@ test('a file with a lower number than all that are online is not among them, wha
   const { id } = site.contributor.getAccount('dreamstime').items.filter(item => getStage(item, site.contributor.now) === 'online').at(-1)!;
   site.trouble = ({ query }) => (Number(query.get('pg')) > 6 ? { kind: 'status', status: 500 } : null);
   assert.equal((await findOnlineItems(window, [String(id)], createTestClock())).length, 1);
+  // Without its first page, the list has moved: a file that has left the review can still be online.
+  site.trouble = { kind: 'status', status: 404, path: '/account/online-files' };
+  await assert.rejects(findOnlineItems(window, [String(id)], createTestClock()), /status 404/);
   site.trouble = null;
   await window.close();
 });

@@ -113,7 +113,9 @@ function createRowFinder(scrapeWindow: ScrapeWindow, clock: Clock): (id: string)
   async function getRows(number: number): Promise<ListRow[]> {
     if (!knownPages.has(number)) {
       await clock.sleep(getPauseMs(clock.random));
-      const page = await nullIfMissing(readOnlineFiles(scrapeWindow, number, clock));
+      const reading = readOnlineFiles(scrapeWindow, number, clock);
+      // A list without its first page has moved, and has not ended.
+      const page = await (number === 1 ? reading : nullIfMissing(reading));
       knownPages.set(number, page?.rows ?? []);
       pageCount = page?.pages ?? pageCount;
     }
