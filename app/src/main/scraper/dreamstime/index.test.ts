@@ -55,10 +55,15 @@ test('a first refresh waits for the user who answers the bot check, and stores e
 
 test('an item that is approved after newer ones is found, however deep it stands', async () => {
   passDays(5);
-  // Another item has just left the site, which no longer has its details.
-  site.trouble = { kind: 'status', status: 404, path: '/account/earnings-stats', times: 1 };
+  // Another item has just left the site, which no longer has its pages.
+  const { getAccount, now } = site.contributor;
+  const countStored = (id: number) => read(`SELECT COUNT(*) FROM assets WHERE source_id = '${id}'`);
+  const left = Math.max(...getAccount('dreamstime').items
+    .filter(item => getStage(item, now) === 'online' && countStored(item.id) === 0).map(({ id }) => id));
+  site.trouble = ({ path, query }) => (`${path}${query}`.endsWith(String(left)) ? { kind: 'status', status: 404 } : null);
   assertUpdated(await refresh());
-  assert.equal(site.trouble, null);
+  assert.equal(countStored(left), 0);
+  site.trouble = null;
   passDays(1);
   assertUpdated(await refresh());
   assertBooked('dreamstime', site.contributor);
@@ -166,8 +171,13 @@ test('a file whose name the site did not tell has its keywords at once, and its 
   const countLacking = () => ['original_filename', 'keywords']
     .map(column => read(`SELECT COUNT(*) FROM assets WHERE COALESCE(${column}, '[]') = '[]'`));
   passDays(5);
-  // The site excuses itself.
-  site.trouble = { kind: 'status', status: 200, path: '/account/earnings-stats' };
+  // The site excuses itself for one file, and has no such page for the other.
+  let excused: string | null = null;
+  site.trouble = ({ path, query }) => {
+    if (path !== '/account/earnings-stats') return null;
+    excused ??= query.get('imageid');
+    return { kind: 'status', status: query.get('imageid') === excused ? 200 : 404 };
+  };
   assert.match((await refresh()).message!, /^Files from Dreamstime whose details, .* could not be read: 2\./);
   assert.deepEqual(countLacking(), [2, 0]);
 

@@ -40,14 +40,16 @@ export function readDetails(scrapeWindow: ScrapeWindow, clock: Clock) {
   const addDetails = async (items: RawAssetRecord[], details: DetailsReading): Promise<RawAssetRecord[]> => {
     const found = await withChallengeRecovery(scrapeWindow, site, ACCOUNT, isLast => readTogether(items, async item => {
       const id = String(item.sourceId);
-      const read = <Found>(page: string, request: () => Promise<Found>): Promise<Found | null | undefined> => (
-        details.read(page, id, () => nullIfMissing(request()).catch((error: Error) => {
+      const read = <Found>(page: string, request: () => Promise<Found>): Promise<Found | undefined> => (
+        details.read(page, id, () => request().catch((error: Error) => {
           // It is this page alone that the site never opens.
           throw isLast && error instanceof ChallengeError ? new SiteError(error.message) : error;
         })));
-      const statistics = await read('item details', () => readItem(scrapeWindow, id, clock));
+      const publicPage = await read('public page', () => nullIfMissing(readPublicPage(scrapeWindow, item.itemUrl as string | null, clock)));
+      // What has left the site has neither page. Where buyers still see it, its statistics have moved.
+      const readStatistics = () => readItem(scrapeWindow, id, clock);
+      const statistics = await read('item details', () => (publicPage === null ? nullIfMissing(readStatistics()) : readStatistics()));
       if (statistics === null) return null;
-      const publicPage = await read('public page', () => readPublicPage(scrapeWindow, item.itemUrl as string | null, clock));
       return buildRecord(item, statistics, publicPage);
     }), clock);
     const left = found.filter(item => item !== null);
