@@ -110,6 +110,11 @@ for (const [what, lists, states, counts, warning] of [
   });
 }
 
+test('an empty page in place of a list with several items is no list', async () => {
+  await assert.rejects(sync({}, {}, { pending: 5 }), /pending list: expected page structure not found/);
+  assert.deepEqual((await sync({}, {}, { pending: 2 })).warnings, []);
+});
+
 test('a list with more pages than an update can read is read in part', async () => {
   const window = createTestPage(() => ({}), {
     scrollOn: () => null,

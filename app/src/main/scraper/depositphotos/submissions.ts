@@ -4,6 +4,7 @@ import { parseJson } from '../../database/assetDb/helpers.ts';
 import { getSubmissionsByStatus, type NormalizedSubmission } from '../../database/assetDb/submissionsStore.ts';
 import type { RawAssetRecord } from '../../database/records.ts';
 import { createDetailsReading } from '../items/details.ts';
+import { MOST_UNLISTED } from '../items/nextPage.ts';
 import {
   type FoundItems, type StatusLists, type StatusSyncContext, type StatusSyncResult, createItemRecorder,
   compareCount, syncStatusLists,
@@ -12,6 +13,7 @@ import { SUBMISSION_STATUS, type SubmissionStatus } from '../items/submissionSta
 import type { PageTools } from '../pages/pageTools.ts';
 import { getPauseMs } from '../pages/requestKit.ts';
 import type { ScrapePage } from '../pages/scrapeWindow.ts';
+import { createStructureError } from '../pages/site.ts';
 import { nullIfMissing } from '../pages/siteError.ts';
 import { readWholeList } from '../pages/wholeList.ts';
 import { readItem, readPage, site, type SiteItem } from './page.ts';
@@ -118,6 +120,8 @@ export async function syncSubmissions(
       // Each id becomes part of an address.
       const ids = (await reader.readListIds(list, count)).filter(id => /^\d+$/.test(id));
       log(`[depositphotos] ${key}: ${ids.length} of ${count} item(s).`);
+      // A few can be counted over an empty list. In place of more, the site has shown another page.
+      if (ids.length === 0 && count > MOST_UNLISTED) throw createStructureError(site, `${key} list`);
       compareCount(lists, `Depositphotos: the ${key} list`, ids, count);
       for (const id of new Set(ids)) {
         const known = stored.get(id);
