@@ -1,4 +1,4 @@
-import { info } from '../../../platform/logger.ts';
+import { info, warn } from '../../../platform/logger.ts';
 import type { AgencyConfig } from '../../../shared/agencies.ts';
 import { readCount } from '../../common/amounts.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
@@ -50,6 +50,7 @@ export async function getAccountSummary(
     // When nothing tells whose account it is, its sales could get among those of another one.
     const isNamed = Boolean(contributorId || publicProfileUrl);
     if (!isRefusal(error) || (!isNamed && await hasItemsOnline(scrapeWindow, clock))) throw error;
+    warn('[pond5]', (error as Error).message);
     return null;
   });
   info('[pond5] Account summary updated');

@@ -135,6 +135,16 @@ test('the portfolio is counted from whatever page the window shows, and the prof
   }
 });
 
+test('a profile that has just shown no count is not opened again, and none is needed by who has no item online', async () => {
+  for (const [items, expected] of [[[], 0], [[[7]], null]] as const) {
+    const page = createUploadsPage({ 30: [items.map(([id]) => [id])] });
+    const counts = getPortfolio(page, getAgency('pond5'), createTestClock(), { publicProfileUrl: '/artist/ada', portfolioText: null });
+    if (expected === null) await assert.rejects(counts, /size could not be retrieved/);
+    else assert.equal((await counts).total, expected);
+    assert.ok(page.loads.every(({ pathname }) => pathname === '/index.php'));
+  }
+});
+
 test('the public profile counts the items in its records about itself, or else where it shows them', () => {
   const photos = [{ name: 'Photos', value: '1,200' }, { name: ' videos ', value: 3000 }, { name: 'Followers', value: 12 }];
   assert.deepEqual(buildProfileCounts({ records: [[{ name: 'Followers', value: 12 }], photos], shown: [] }), {

@@ -7,7 +7,7 @@ import { openPage } from '../pages/openPage.ts';
 import { lookInPage } from '../pages/pageScript.ts';
 import type { ScrapePage, ScrapeWindow } from '../pages/scrapeWindow.ts';
 import { requireOwnAddress } from '../pages/site.ts';
-import { isMissing, isOtherPage, SiteError } from '../pages/siteError.ts';
+import { SiteError } from '../pages/siteError.ts';
 import { requireSession, site } from './page.ts';
 import { ONLINE_FILTER } from './submissionStatus.ts';
 import { openUploads } from './uploadsPage.ts';
@@ -17,6 +17,8 @@ const COUNT_NAMES = new Set([
   'photos', 'videos', 'music tracks', 'music', 'sound effects', 'sfx', 'illustrations', 'after effects', '3d models',
   '3d model',
 ]);
+
+const NOT_COUNTED = 'Pond5 portfolio size could not be retrieved from the public profile.';
 
 /** What the public profile tells about the number of items. */
 interface ProfileCounts {
@@ -41,7 +43,7 @@ export async function openProfile(window: ScrapePage, profileUrl: string | null 
     isOpen: window.getUrl().includes('/artist/'),
     find: () => findProfileCounts(window),
     isWhole: ({ byName }) => Object.values(byName ?? {}).some(Boolean),
-    failure: 'Pond5 portfolio size could not be retrieved from the public profile.',
+    failure: NOT_COUNTED,
     clock,
   }).catch(requireSession(window, clock));
 }
@@ -51,14 +53,12 @@ export async function hasItemsOnline(window: ScrapeWindow, clock: Clock): Promis
 }
 
 export async function getPortfolio(
-  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock: Clock, { publicProfileUrl }: AccountSummary,
+  scrapeWindow: ScrapeWindow, _agency: AgencyConfig, clock: Clock, { publicProfileUrl, portfolioText }: AccountSummary,
 ): Promise<PortfolioSnapshot> {
-  const profile = await openProfile(scrapeWindow, publicProfileUrl, clock).catch(async (error: unknown): Promise<ProfileCounts> => {
-    // Who has no item online need not have a profile.
-    const canHaveNone = isOtherPage(error) || isMissing(error);
-    if (!canHaveNone || await hasItemsOnline(scrapeWindow, clock)) throw error;
-    return { total: 0, byName: {} };
-  });
+  // The account summary has just looked for the counts in vain. Who has no item online need not have a profile.
+  const isUncounted = portfolioText === null;
+  if (isUncounted && await hasItemsOnline(scrapeWindow, clock)) throw new SiteError(NOT_COUNTED);
+  const profile = isUncounted ? { total: 0, byName: {} } : await openProfile(scrapeWindow, publicProfileUrl, clock);
   const scrapedAt = new Date(clock.now()).toISOString();
   const { photos = 0, videos = 0, 'music tracks': music = 0 } = profile.byName ?? {};
   // Counts that are only shown don't tell the kinds apart.
