@@ -146,6 +146,11 @@ test('a first import that ends with refusals fails when the site doesn’t show 
   assert.deepEqual([doubtful, failure], [[], 'Pond5 statement of 2025-12: the site answered with status 500.']);
 });
 
+test('a first import that ends with refusals needs no statement of a month to come, in which a sale is dated', async () => {
+  const options = { years: ['2024', '2026', '2027'], status: 404, hasStoredSales: hasSalesOf('2026', '2027') };
+  assert.equal((await read({ '2026/0': SALE }, {}, options)).failure, null);
+});
+
 test('a later read asks for the year of the last sale, and for what has gone on since', async () => {
   const syncState = { initialImportComplete: true, latestSaleDate: '2023-03-01', lastEarningsSync: '2026-03-04T10:00:00.000Z' };
   const options = { years: ['2022', '2023', '2024', '2025', '2026'], hasStoredSales: hasSalesOf('2023') };

@@ -45,8 +45,10 @@ export const getEarnings = createEarningsReader(async (
     await clock.sleep(PAUSE_MS);
   }
   // When a first import ends with refusals, the site can have gone out of order: then it doesn't show the known sales, either.
-  const known = syncState.initialImportComplete || reading.isWell() ? undefined : offeredYears.findLast(hasStored);
-  if (known && !await fetchYear(scrapeWindow, known, clock)) await getStatement(listMonths(known).find(hasStored)!);
+  const known = syncState.initialImportComplete || reading.isWell() ? undefined
+    // A sale can be dated ahead, in a month that has no statement yet.
+    : offeredYears.toReversed().flatMap(listMonths).find(month => month <= lastMonth && hasStored(month));
+  if (known && !await fetchYear(scrapeWindow, known.slice(0, 'YYYY'.length), clock)) await getStatement(known);
   return result;
 
   /** One statement for the whole year. Where the site has none, those of its months. */
