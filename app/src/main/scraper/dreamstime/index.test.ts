@@ -277,6 +277,8 @@ test('files that were disabled have their numbers, also where the list keeps the
 });
 
 test('a refresh ends and says so when the user closes the window with the bot check', async () => {
+  // Behind an update that has failed at the files, the next one has read the sales by then.
+  assertUpdated(await refresh());
   // The site asks in another way than on the first day.
   passDays(1);
   site.trouble = { kind: 'botCheck', path: '/account/disabled-files' };
