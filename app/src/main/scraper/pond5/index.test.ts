@@ -71,6 +71,9 @@ test('the filter of the account is set back after a failure and after a closed w
   assert.ok(partial.success && partial.partial, partial.message);
   assert.equal(partial.error!.message, 'Pond5 uploads page: the site answered with status 500.');
   assert.equal(getUploadsFilter(site).status, '30');
+  // After a failure, the sales come before the lists.
+  site.onRequest = () => {};
+  assertUpdated(await refresh());
 
   const window = await openWindow();
   await openUploads(window, '25', systemClock);
