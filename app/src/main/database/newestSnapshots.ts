@@ -14,15 +14,17 @@ export interface PortfolioRow {
 const BLANKS_THAT_COUNT = 3;
 
 /**
- * The snapshot that each agency got last, by agency; of the latest ones, one that is not `blank` comes first. Their times do not tell:
- * after one refresh with a wrong clock a year's snapshots would seem older.
+ * The snapshot that each agency got last, by agency, without those that are `unread`; of the latest ones, one that is not `blank` comes first.
+ * Their times do not tell: after one refresh with a wrong clock a year's snapshots would seem older.
  */
-export function getNewestSnapshots<Row extends { agency_id: string }>(db: Database, table: SnapshotTable, blank = 'FALSE'): Row[] {
+export function getNewestSnapshots<Row extends { agency_id: string }>(
+  db: Database, table: SnapshotTable, { blank = 'FALSE', unread = 'FALSE' } = {},
+): Row[] {
   return db.prepare<[], Row>(`
     SELECT * FROM ${table} WHERE id IN (
       SELECT (
         SELECT id FROM ${table} WHERE id IN (
-          SELECT id FROM ${table} WHERE agency_id = agencies.agency_id ORDER BY id DESC LIMIT ${BLANKS_THAT_COUNT}
+          SELECT id FROM ${table} WHERE agency_id = agencies.agency_id AND NOT (${unread}) ORDER BY id DESC LIMIT ${BLANKS_THAT_COUNT}
         ) ORDER BY ${blank}, id DESC LIMIT 1
       ) FROM (SELECT DISTINCT agency_id FROM ${table}) AS agencies
     ) ORDER BY agency_id`).all();

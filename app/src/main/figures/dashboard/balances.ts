@@ -30,18 +30,19 @@ interface SummaryRow {
 
 const END_OF_TIME = '9999-12-31';
 
-const BLANK_SUMMARY = "COALESCE(available_earnings, '') NOT GLOB '*[0-9]*'";
+const BLANK_SUMMARY = "available_earnings NOT GLOB '*[0-9]*'";
+const UNREAD_SUMMARY = 'available_earnings IS NULL';
 const BLANK_BALANCE = "amount IS NULL AND COALESCE(label, '') NOT GLOB '*[0-9]*'";
 
 export function getLatestBalancesByAgency({ db }: DashboardContext): Map<string, LatestBalance> {
   const balances = new Map<string, LatestBalance>();
-  for (const row of getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots', BLANK_SUMMARY)) {
+  for (const row of getNewestSnapshots<SummaryRow>(db, 'account_summary_snapshots', { blank: BLANK_SUMMARY, unread: UNREAD_SUMMARY })) {
     const amount = parseMoneyValue(row.available_earnings);
     const currency = readBalanceCurrency(row.available_earnings ?? '');
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });
   }
   // Where the balance was read by itself, it counts, even when it is 0.
-  for (const row of getNewestSnapshots<BalanceRow>(db, 'balance_snapshots', BLANK_BALANCE)) {
+  for (const row of getNewestSnapshots<BalanceRow>(db, 'balance_snapshots', { blank: BLANK_BALANCE })) {
     const amount = row.amount === null ? parseMoneyValue(row.label) : numberValue(row.amount);
     const currency = row.currency_code ?? readBalanceCurrency(row.label ?? '');
     balances.set(row.agency_id, { amount, currency, scrapedAt: row.scraped_at });

@@ -193,7 +193,7 @@ test('balances are the newest ones that were shown, in dollars; one without a ra
   saveBalanceSnapshot('shutterstock', '$3,350.35');
   saveBalanceSnapshot('shutterstock', '-');
   saveAccountSummarySnapshot('pond5', { availableEarnings: '$7.50' } as never);
-  for (const blank of [null, '']) saveAccountSummarySnapshot('pond5', { availableEarnings: blank } as never);
+  for (const blank of ['', '', null, null, null]) saveAccountSummarySnapshot('pond5', { availableEarnings: blank } as never);
   saveBalanceSnapshot('dreamstime', 0);
   saveAccountSummarySnapshot('dreamstime', { availableEarnings: '$80.00' } as never);
   saveAccountSummarySnapshot('depositphotos', { availableEarnings: '1.000,01 €' } as never);
@@ -205,7 +205,7 @@ test('balances are the newest ones that were shown, in dollars; one without a ra
   assert.deepEqual(balances, [
     ['adobe', 15.42], ['depositphotos', 1540.02], ['dreamstime', 0], ['getty', 0], ['pond5', 7.5], ['shutterstock', 3350.35],
   ]);
-  saveAccountSummarySnapshot('pond5', { availableEarnings: null } as never);
+  saveAccountSummarySnapshot('pond5', { availableEarnings: '' } as never);
   assert.equal(createDashboardRepository(db).getAgencyValues().get('pond5')!.balance, 0, 'who leaves it blank three times has none');
 });
 
