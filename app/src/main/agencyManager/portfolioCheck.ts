@@ -1,8 +1,8 @@
 import { info, warn } from '../../platform/logger.ts';
 import type { AgencyConfig } from '../../shared/agencies.ts';
 import { systemClock } from '../common/clock.ts';
-import { getAssetSyncState, getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
-import { countAssets, getListedAssets, getListedTimes } from '../database/assetDb/assetsStore.ts';
+import { getDatabase, markAssetsGone } from '../database/assetDatabase.ts';
+import { countAssets, getListedAssets, getListedTimes, isInitialImportComplete } from '../database/assetDb/assetsStore.ts';
 import { parseJson } from '../database/assetDb/helpers.ts';
 import { getLackingNotes, replaceLackingNotes } from '../database/assetDb/lackingNotes.ts';
 import { getRunState, setRunState } from '../database/assetDb/runState.ts';
@@ -36,7 +36,7 @@ interface PortfolioCheck {
 export function isCheckDue(agencyId: string, today: string): boolean {
   const db = getDatabase();
   // A first import reads the lists anyway, as far as it gets.
-  if (!getAssetSyncState(agencyId).initialImportComplete) return false;
+  if (!isInitialImportComplete(agencyId)) return false;
   return readUnfinished(agencyId) !== null || isPortfolioCheckDue(db, agencyId, getPortfolioTotal(db, agencyId))
     || getLackingNotes(db, agencyId, ['list']).some(note => isDue(note, today));
 }

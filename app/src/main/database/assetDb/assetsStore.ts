@@ -61,6 +61,12 @@ export function getAssetSyncState(agencyId: string): AssetSyncState {
   };
 }
 
+/** Whether the agency's items have once been read to their end. For who needs no more of the sync state: that has the ids of all items. */
+export function isInitialImportComplete(agencyId: string): boolean {
+  const select = getDatabase().prepare<[string], number>('SELECT initial_import_complete FROM agency_sync_state WHERE agency_id = ?');
+  return select.pluck().get(agencyId) === 1;
+}
+
 /** How many of the items that the agency lists are stored. */
 export function countAssets(agencyId: string): number {
   return getDatabase().prepare<[string], number>(COUNT_LISTED).pluck().get(agencyId)!;
