@@ -17,16 +17,12 @@ const ALWAYS = 2;
 
 /** Shorter answers only say "ok", or give a number to what was sent, as to a report of a visit. */
 const LEAST_CONTENT_BYTES = 100;
+/** Fewer of them can also come before the content, as where a token has expired, or a list of another year is empty. */
+const FEWEST_REPORTS = 3;
 
 /** Whether the page's scripts wait for an answer. */
 export async function isWaiting(window: ScrapePage): Promise<boolean> {
   return listAwaited(window, await window.getAnswers()).length > 0;
-}
-
-/** Whether they wait for other sites only. */
-export async function isWaitingElsewhere(window: ScrapePage): Promise<boolean> {
-  const awaited = listAwaited(window, await window.getAnswers());
-  return awaited.length > 0 && awaited.every(({ isElsewhere }) => isElsewhere);
 }
 
 /** How often the page has asked its site for something since it was loaded. */
@@ -43,11 +39,13 @@ export async function listAnswers(window: ScrapePage): Promise<[asked: string, s
 }
 
 function listAwaited(window: ScrapePage, answers: ScriptAnswer[]): ScriptAnswer[] {
-  // A page can tell another site of its visitor every second. What got next to nothing for the like isn't awaited again.
-  const told = new Set(answers.filter(({ isElsewhere, status, size }) => isElsewhere && status !== null && size < LEAST_CONTENT_BYTES)
-    .map(({ asked }) => getKind(asked)));
+  // A page can tell another site of its visitor every second. Where it only ever got next to nothing for that, the answer isn't awaited any more.
+  const isReport = (kind: string): boolean => {
+    const known = answers.filter(({ asked, isElsewhere, status }) => isElsewhere && status !== null && getKind(asked) === kind);
+    return known.length >= FEWEST_REPORTS && known.every(({ size }) => size < LEAST_CONTENT_BYTES);
+  };
   return answers.filter(({ asked, status }) => (
-    status === null && !told.has(getKind(asked)) && (vainRequests.get(window)?.get(getKind(asked)) ?? 0) < ALWAYS));
+    status === null && !isReport(getKind(asked)) && (vainRequests.get(window)?.get(getKind(asked)) ?? 0) < ALWAYS));
 }
 
 /** What requests for news have in common, as each can have a number or a word of its own. */

@@ -89,18 +89,21 @@ test('a page that tells the time every second has settled all the same', async (
   assert.ok(clock.now() < 5000, `${clock.now()} ms`);
 });
 
-test('what a page tells other sites of its visitor hardly holds it up, and what it gets there is waited for', async () => {
+test('a page waits for other sites, too, but not for each report of its visitor', async () => {
   const read = async (getAnswers: (ms: number) => [status: number | null, size: number][]) => {
     const clock = createTestClock(0);
     const page = createTestPage(() => ({}), {});
     page.getAnswers = async () => getAnswers(clock.now())
       .map(([status, size]) => ({ asked: 'https://other.test/all ', canAsk: true, isElsewhere: true, status, size }));
-    const look = createDrawnLook(page, async () => (clock.now() < 4500 ? 'yesterday' : 'today'), clock);
-    const shown = await pollPage(look, { timeoutMs: 30_000, clock });
+    const look = createDrawnLook(page, async () => (clock.now() < 12_500 ? 'yesterday' : 'today'), clock);
+    const shown = await pollPage(look, { timeoutMs: 50_000, clock });
     return { shown, isSoon: clock.now() < 7000 };
   };
-  const isSoon = true;
-  assert.deepEqual(await read(() => [[null, 0]]), { shown: 'today', isSoon }, 'a firewall swallows it');
-  assert.deepEqual(await read(ms => [[200, 2], [ms % 1000 < 700 ? null : 200, 2]]), { shown: 'yesterday', isSoon }, 'it is told each second');
-  assert.deepEqual(await read(ms => [[200, 500], [ms < 4000 ? null : 200, 500]]), { shown: 'today', isSoon }, 'one of two lists comes late');
+  const everySecond = (ms: number): [number | null, number][] => (
+    Array.from({ length: Math.floor(ms / 1000) + 1 }, (_, second) => [ms - second * 1000 < 700 ? null : 200, 2]));
+  assert.deepEqual(await read(everySecond), { shown: 'yesterday', isSoon: true }, 'it is told each second');
+  for (const sizes of [[2], [500], [2, 2, 2, 500]]) {
+    const known = sizes.map((size): [number, number] => [200, size]);
+    assert.deepEqual(await read(ms => [...known, [ms < 12_000 ? null : 200, 500]]), { shown: 'today', isSoon: false }, `${sizes} bytes came before`);
+  }
 });

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
-import { isWaitingElsewhere, listAnswers } from './pageAnswers.ts';
+import { listAnswers } from './pageAnswers.ts';
 import type { ScrapePage } from './scrapeWindow.ts';
 
 interface PollOptions {
@@ -13,8 +13,6 @@ const RARE_LOOKS_MS = 1000;
 const LONGEST_PAUSE_MS = 3000;
 /** A page can also wait for something that has nothing to do with what it shows, and for ever. */
 const LONGEST_ANSWER_MS = 25_000;
-/** The same for other sites. Pages mostly tell them of their visitors, and a firewall can swallow that. */
-const LONGEST_ELSEWHERE_MS = 5000;
 /** Longer than a page can take until what it shows counts. */
 export const DRAWN_TIMEOUT_MS = 50_000;
 /** A page draws what it has got some time after the answer. */
@@ -86,7 +84,6 @@ export function createDrawnLook<View>(
     length === 0 ? UNASKED_SETTLED_MS : DRAWN_SETTLED_MS), clock);
   let [hasBegun, hasAnswers, isLate] = [false, false, false];
   const lookAtWaiting = createSettledLook(async () => !hasAnswers, () => LONGEST_ANSWER_MS, clock);
-  const lookElsewhere = createSettledLook(() => isWaitingElsewhere(window), () => LONGEST_ELSEWHERE_MS, clock);
   const lookAtDrawn = createSettledLook(async () => {
     const view = await look();
     // What was there before the first answers has to stay anew.
@@ -99,7 +96,7 @@ export function createDrawnLook<View>(
     const answers = await lookAtAnswers();
     hasBegun ||= answers !== null;
     hasAnswers = Boolean(answers);
-    isLate = [await lookAtWaiting(), await lookElsewhere()].includes(true);
+    isLate = Boolean(await lookAtWaiting());
     const drawn = await lookAtDrawn();
     return drawn && drawn.view;
   };
