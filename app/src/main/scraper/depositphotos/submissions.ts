@@ -74,7 +74,7 @@ export function createReader(scrapeWindow: ScrapePage, clock = systemClock): Sta
 
   async function openList({ key }: StatusList, address: string, isFilled = hasItems): Promise<ListPage> {
     let page!: ListPage;
-    const open = async (isOpen: boolean | 'maybe'): Promise<string[]> => {
+    const open = async (isOpen: boolean | 'maybe' | 'asItIs'): Promise<string[]> => {
       const request = { step: `${key} list`, address, isOpen, pauseMs: getPauseMs(clock.random), clock };
       page = await readPage(scrapeWindow, request, readListPage, isFilled, ITEMS);
       // The site can count items over an empty list. But it can also show its news in place of a page.

@@ -14,8 +14,11 @@ import { ChallengeError, createConnectionError, SiteError } from './siteError.ts
 export interface PageRequest<Found> extends SiteRequest, DrawnOptions<Found> {
   /** A whole address, or a path of the site with its query. */
   address: string;
-  /** The window shows the page already, so that it need not be loaded. "maybe": when it has loaded this address just before. */
-  isOpen?: boolean | 'maybe';
+  /**
+   * The window shows the page already, so that it need not be loaded. "maybe": when it has loaded this address just before. "asItIs": not even when
+   * the site has refused a part of it.
+   */
+  isOpen?: boolean | 'maybe' | 'asItIs';
   /** The element that only this page has. */
   proof?: string;
   /**
@@ -51,7 +54,7 @@ export async function openPage<Found = true>(
   let isOpen = request.isOpen === 'maybe' ? await isFresh(window, wanted) : request.isOpen;
   let loadedAt = -Infinity;
   const found = await repeatAttempt(site, request, async () => {
-    for (let refusedBefore: string[] | undefined; ;) {
+    for (let refusedBefore: string[] | 'same' | undefined; ;) {
       if (!isOpen) {
         info(`[${site.id}] Loading ${step}.`);
         await window.load(wanted.href);
@@ -61,6 +64,7 @@ export async function openPage<Found = true>(
       const view = await provePage(window, site, wanted, request);
       if (request.isWhole?.(view)) return view;
       if (request.isBlank?.(view)) await requireAnswers(window, site, step);
+      if (request.isOpen === 'asItIs') refusedBefore = 'same';
       const refused = await noteAnswers(window, refusedBefore);
       if (refusedBefore || refused.length === 0) return view;
       refusedBefore = refused;

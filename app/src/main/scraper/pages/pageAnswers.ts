@@ -86,9 +86,10 @@ export async function requireAnswers(window: ScrapePage, site: AgencySite, step:
 
 /**
  * Notes how the site has answered a page that was read just now, and gives what it has refused and doesn't always refuse. In its place, the page
- * can show zeros, or what it has kept since the last visit. `refusedBefore`: the same of this page, when it was loaded once more for that.
+ * can show zeros, or what it has kept since the last visit. `refusedBefore`: the same of this page, when it was loaded once more for that; "same"
+ * when that has been done again and again.
  */
-export async function noteAnswers(window: ScrapePage, refusedBefore: string[] = []): Promise<string[]> {
+export async function noteAnswers(window: ScrapePage, refusedBefore: string[] | 'same' = []): Promise<string[]> {
   const answers = await window.getAnswers();
   const vain = new Map(listVain(window, answers));
   const counts = vainRequests.get(window) ?? new Map<string, number>();
@@ -101,7 +102,7 @@ export async function noteAnswers(window: ScrapePage, refusedBefore: string[] = 
   const refused = [...vain].filter(([name, status]) => status !== null && counts.get(name)! < ALWAYS).map(([name]) => name);
   // What a page sends in other words each time, and all in vain, tells the site of its visitors. Its content is asked for in the same words, or came
   // from there before.
-  for (const place of refusedBefore.map(getPlace)) {
+  for (const place of (refusedBefore === 'same' ? refused : refusedBefore).map(getPlace)) {
     const sent = answers.filter(({ asked }) => getPlace(asked) === place);
     if (sent.length > 0 && !places.has(place) && sent.every(({ asked }) => refused.includes(asked))) counts.set(place, ALWAYS);
   }

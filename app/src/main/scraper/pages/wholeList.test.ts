@@ -21,45 +21,66 @@ const rows = sales.map(sale => `<p class="sale">${sale}</p>`);
 const window = await openWindow();
 
 Object.assign(standIn.hosts.main!, {
-  // A picture that loads when it is in view takes its place only then, and a time goes on.
+  // A picture that loads when it is in view takes its place only then, and a time goes on. What it tells of its visitor, the site refuses.
   '/whole': () => page('Sales', `${rows.join('')}<script>onscroll = () => {
     document.querySelector('.sale').style.paddingTop = '300px';
     document.querySelector('.sale').insertAdjacentHTML('beforeend', '<i hidden>now</i>');
+    fetch('/seen?' + crypto.randomUUID());
   };</script>`),
+  '/seen': () => ({ status: 429 }),
+  'POST /seen': () => ({ status: 429 }),
   '/slow': () => page('Sales', `${rows.slice(0, 18).join('')}<script>
     fetch('/more/18').then(answer => answer.json()).then(more => document.body.insertAdjacentHTML('beforeend', more));
   </script>`),
   // The head of the page grows.
-  '/in-view': () => page('Sales', `${drawInView(rows, 8)}<script>
-    addEventListener('scroll', () => { document.body.style.paddingTop = '300px'; }, true);
+  '/in-view': () => page('Sales', `${drawInView(rows, 8)}<p style="height: 2000px"></p><script>
+    addEventListener('scroll', () => {
+      document.body.style.paddingTop = '300px';
+      fetch('/seen', { method: 'POST', body: crypto.randomUUID() });
+    }, true);
   </script>`),
   // It draws what it has got some time after the answer.
-  '/growing': () => page('Sales', `${rows.slice(0, 12).join('')}<b id="end">…</b><script>
+  '/growing': () => page('Sales', `<style>.sale { height: 100px; }</style>${rows.slice(0, 12).join('')}<b id="end">…</b><script>
     new IntersectionObserver(async ([{ isIntersecting }]) => {
       const known = document.querySelectorAll('.sale').length;
       if (!isIntersecting || known >= ${rows.length}) return;
-      const more = await (await fetch('/more/' + known)).json();
+      const more = await (await fetch('/more/' + known + '?' + crypto.randomUUID())).json();
       setTimeout(() => end.insertAdjacentHTML('beforebegin', more), 400);
     }).observe(end);
   </script>`),
   '/more/:known': ({ params }: { params: { known: string } }) => json(rows.slice(Number(params.known), Number(params.known) + 12).join('')),
 });
 
+const find = () => inPage(window, page => page.texts('.sale'));
+
 /** Gives the sales, and how often the page was looked at. */
 async function read(address: string, clock = systemClock, laterClock = clock) {
   let looks = 0;
   const found = await readWholeList(window, '.sale', isOpen => {
     looks += 1;
-    const find = () => inPage(window, page => page.texts('.sale'));
     return openPage(window, site, { step: 'sales', address, isOpen, clock: isOpen ? laterClock : clock, find });
   });
   return { found, looks };
 }
 
-for (const address of ['/whole', '/in-view', '/growing']) {
+test('a list is loaded anew until it is known that its site only refuses to be told of its visitors', async () => {
+  for (const loads of [3, 1]) {
+    standIn.requests.length = 0;
+    assert.deepEqual((await read('/in-view')).found, sales);
+    assert.equal(standIn.requests.filter(({ path }) => path === '/in-view').length, loads);
+  }
+});
+
+test('a list that was read shows its first sales to the next who looks at it', async () => {
+  await read('/in-view');
+  const [first] = await openPage(window, site, { step: 'sales', address: '/in-view', isOpen: true, find });
+  assert.equal(first, sales[0]);
+});
+
+for (const address of ['/whole', '/growing']) {
   test(`each sale is read once: ${address}`, async () => {
     // Then the page is loaded anew.
-    standIn.trouble = { kind: 'status', status: 503, path: '/more/:known', times: 1 };
+    standIn.trouble = { kind: 'status', status: 503, path: '/more/:known', times: 2 };
     assert.deepEqual((await read(address)).found, sales);
   });
 }

@@ -5,27 +5,34 @@ import type { ScrapePage } from './scrapeWindow.ts';
 
 /** Ends a list that never does. */
 const MOST_VIEWS = 200;
+/** How often a list is loaded anew without getting any longer: what the site refuses when it is scrolled need not be further rows. */
+const MOST_RELOADS = 2;
 
 /**
  * Reads all rows of a list: long ones draw only those in view, and some get more when one comes to their end. `open` reads the rows that are
  * drawn, one for each shown element that `selector` finds. It loads the page unless that `isOpen`.
  */
 export async function readWholeList<Row>(
-  window: ScrapePage, selector: string, open: (isOpen: boolean) => Promise<Row[]>,
+  window: ScrapePage, selector: string, open: (isOpen: boolean | 'asItIs') => Promise<Row[]>,
 ): Promise<Row[]> {
   let rows = await open(false);
+  let [reloads, longest] = [0, 0];
   for (let views = 1; views < MOST_VIEWS; views += 1) {
     const questions = await countQuestions(window);
     const next = await lookInPage(window, scrollOn, selector);
+    if (!next) return rows;
     // What it has asked for meanwhile can be answered, and still not be drawn.
-    if (!next || !(next.hasOthers || await countQuestions(window) > questions || await isWaiting(window))) break;
-    const drawn = await open(true);
+    if (!next.hasOthers && await countQuestions(window) <= questions && !await isWaiting(window)) break;
+    const drawn = await open(reloads < MOST_RELOADS || 'asItIs');
     const isSamePage = await lookInPage(window, () => performance.timeOrigin) === next.openedAt;
     // It was something else that the page waited for.
     if (isSamePage && drawn.length <= next.knownCount) break;
+    if (!isSamePage) [reloads, longest] = rows.length > longest ? [1, rows.length] : [reloads + 1, longest];
     // Loaded anew, it begins with the first row.
     rows = isSamePage ? [...rows, ...drawn.slice(next.knownCount)] : drawn;
   }
+  // The next reader can find the page still open, and takes the rows that are drawn for the first ones.
+  await lookInPage(window, scrollBack, selector);
   return rows;
 }
 
@@ -54,7 +61,10 @@ async function scrollOn(page: PageTools, selector: string) {
   // Pictures that come late move the rows of an ordinary list, in which a time can go on. Some others use their elements again for further rows.
   const areReused = rows.some(row => before.has(row) && before.get(row) !== row.textContent && getPlace(row, list) > end);
   const knownCount = rows.filter(row => getPlace(row, list) <= end || (!areReused && before.has(row))).length;
-  const hasOthers = knownCount < rows.length;
-  if (!hasOthers) for (const box of getAncestors(last)) box.scrollTop = 0;
-  return { hasOthers, knownCount, openedAt: performance.timeOrigin };
+  return { hasOthers: knownCount < rows.length, knownCount, openedAt: performance.timeOrigin };
+}
+
+/** Runs in the page. */
+function scrollBack(page: PageTools, selector: string): void {
+  for (let box = page.findAllShown(selector)[0]; box; box = box.parentElement!) box.scrollTo({ top: 0, behavior: 'instant' });
 }
