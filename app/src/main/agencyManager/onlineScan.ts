@@ -32,7 +32,8 @@ export async function scanOnlineItems(run: RefreshRun, accountSummary: AccountSu
   const save = isFirstImport ? saveInSlices : saveAtOnce;
 
   report('portfolio');
-  const portfolio = await tolerate(run, 'online-scan', () => reader.getPortfolio(scrapeWindow, agency, clock, accountSummary), areFilesLast);
+  // A step of its own: that the counts can be read must not end the note of lists that can't.
+  const portfolio = await tolerate(run, 'online-counts', () => reader.getPortfolio(scrapeWindow, agency, clock, accountSummary), areFilesLast);
   if (portfolio) savePortfolioSnapshot(agency.id, portfolio);
 
   report('assets');

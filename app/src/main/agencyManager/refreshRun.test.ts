@@ -181,7 +181,7 @@ test('a session that ends in the middle costs no update', async () => {
 test('lists and counts that can not be read cost an update its completeness, and nothing else', async () => {
   const fail = () => { throw new TypeError('Adobe Stock lists: changed'); };
   for (const [change, stage, files] of [
-    [{ syncSubmissions: fail }, 'status-sync', 2], [{ getPortfolio: fail }, 'online-scan', 2], [{ getAssetDetails: fail }, 'online-scan', 0],
+    [{ syncSubmissions: fail }, 'status-sync', 2], [{ getPortfolio: fail }, 'online-counts', 2], [{ getAssetDetails: fail }, 'online-scan', 0],
   ] as const) {
     for (const lastUpdate of [null, OLD_SCAN]) {
       db.exec('DELETE FROM earnings; DELETE FROM assets; DELETE FROM agency_sync_state');
@@ -196,13 +196,15 @@ test('lists and counts that can not be read cost an update its completeness, and
     }
   }
 
-  db.exec('DELETE FROM agency_lacking');
-  const toldDays: number[] = [];
-  for (const day of [1, 1, 2, 3, 4, 9, 10, 11, 17]) {
-    const { message } = await refresh('adobe', createReader({ syncSubmissions: fail }), { clock: createClock(day) });
-    if (message) toldDays.push(day);
+  for (const change of [{ getAssetDetails: fail }, { syncSubmissions: fail }]) {
+    db.exec('DELETE FROM agency_lacking; DELETE FROM agency_sync_state');
+    const toldDays: number[] = [];
+    for (const day of [1, 1, 2, 3, 4, 9, 10, 11, 17]) {
+      const { message } = await refresh('adobe', createReader(change), { clock: createClock(day) });
+      if (message) toldDays.push(day);
+    }
+    assert.deepEqual(toldDays, [1, 1, 2, 3, 10, 17], 'who has just begun can be without lists, and need not hear of it daily');
   }
-  assert.deepEqual(toldDays, [1, 1, 2, 3, 10, 17], 'who has just begun can be without lists, and need not hear of it daily');
   progress = [];
   assertUpdated(await refresh('adobe', createReader(), { clock: createClock(18) }));
   const findStage = (name: string) => progress.findIndex(step => step?.stage === name);
