@@ -11,7 +11,7 @@ import type { EarningsReadOptions } from '../readers.ts';
 import { getWholeDays, isWithin } from '../sales/answers.ts';
 import { createEarningsReader, type SalesReading } from '../sales/reading.ts';
 import { listPeriods } from '../sales/stretches.ts';
-import { buildSales, judgeRange, loadCompleteEarningsRange, MOST_UNLISTED_SHARE } from './earningsPages.ts';
+import { buildSales, judgeRange, loadCompleteEarningsRange } from './earningsPages.ts';
 import { createRange, getFirstUpload, getYearBefore, planEarlierPayments, type PlannedRange, planReading, widen } from './earningsRanges.ts';
 import { loadOtherPaymentsRange, PAYMENT_TYPES } from './otherPayments.ts';
 
@@ -84,7 +84,7 @@ export const getEarnings = createEarningsReader(async (
     if (isShown && isReadOnce && !lists.includes('payments')) await readPayments(days);
     // The oldest file tells a first import how far the sales go back. Without any, the downloads that the site counts do.
     const isWithoutFiles = !syncState.initialImportComplete && getFirstUpload(syncState) === null;
-    return hasSold || (isWithoutFiles && isShown && getMissingShare() > 0);
+    return hasSold || (isWithoutFiles && isShown && countMissing() > 0);
   }
 
   /** Whether the ids of files have another name. Sales of files that are gone can be without any. */
@@ -105,24 +105,22 @@ export const getEarnings = createEarningsReader(async (
 
   /**
    * Tells which of the days the site need not answer for: those before all that is stored. A first import comes to the earliest last. It has
-   * reached them when as many sales are stored as the site counts, or nearly as many. Else it goes by the files: before the oldest one that
-   * is left, only files that are gone can have sold. That they did is known by what they sold until a month later.
+   * reached them when just as many sales are stored as the site counts: with more, the count is out of date. Else it goes by the files: before
+   * the oldest one that is left, only files that are gone can have sold. That they did is known by what they sold until a month later.
    */
   function excuseRefusals(days: DateRange): (refused: DateRange) => boolean {
     const [monthLater] = [addDays(days.endDate, 30), getFirstUpload(syncState) ?? ''].sort() as [string];
     return ({ endDate }) => {
-      const isEarliest = syncState.initialImportComplete || getMissingShare() <= MOST_UNLISTED_SHARE;
+      const isEarliest = syncState.initialImportComplete || countMissing() === 0;
       const lastDay = isEarliest ? endDate : monthLater;
       return endDate <= lastDay && !hasStoredSales({ startDate: EARLIEST_DAY, endDate: lastDay });
     };
   }
 
-  /** Which share of the downloads that the site counts is not stored. When it shows no count, it can be all of them. */
-  function getMissingShare(): number {
-    const counted = readCount(String(accountSummary?.lifetimeDownloads));
-    if (counted === null) return 1;
-    const stored = getStoredItemSales({ startDate: EARLIEST_DAY, endDate: today }).reduce((sum, { count }) => sum + count, 0);
-    return (counted - stored) / Math.max(1, counted);
+  /** How many of the downloads that the site counts are not stored. When it shows no count, there can be any. */
+  function countMissing(): number {
+    const counted = readCount(String(accountSummary?.lifetimeDownloads)) ?? Infinity;
+    return getStoredItemSales({ startDate: EARLIEST_DAY, endDate: today }).reduce((missing, { count }) => missing - count, counted);
   }
 
   function arePaymentsStored(days: DateRange): boolean {

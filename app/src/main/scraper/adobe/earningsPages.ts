@@ -21,7 +21,7 @@ import { findInState, site } from './page.ts';
 const MOST_ATTEMPTS = 3;
 /** The site can always count so many sales more than it lists, or this share of a large account's. */
 const MOST_UNLISTED = 3;
-export const MOST_UNLISTED_SHARE = 1 / 500;
+const MOST_UNLISTED_SHARE = 1 / 500;
 
 type EarningsRange = Awaited<ReturnType<typeof loadEarningsRange>>;
 

@@ -228,6 +228,7 @@ test('who has begun this winter hears of no sales from before, also when the fir
 
 const list = (...days: string[]) => days.map((day, id) => createSale(id, `${day}T12:00:00Z`));
 const YEARS = list('2026-03-02', '2025-02-20', '2024-10-05');
+const MANY = list(...Array<string>(600).fill('2026-03-02'), '2025-02-20');
 
 for (const [who, shown, lifetimeDownloads, refusedUntil, toldDays, firstUpload] of [
   ['without a file, who has never sold anything hears of no sales from before', [], '0', '2026-01', [], ''],
@@ -235,11 +236,12 @@ for (const [who, shown, lifetimeDownloads, refusedUntil, toldDays, firstUpload] 
   ['who has sold nothing in the first year hears of no sales from then', list('2026-03-02', '2025-03-20'), '2', '2025-03-03', [], '2024-01-10'],
   ['without a file, who has sold something is told when the site shows none', [], '12', '2026-01', [0, 1, 2], ''],
   ['without a file, who has sold for years is told of a refused one, and has it with the next update', YEARS, '3', '2025-02-03', [0], ''],
+  ['who has sold hundreds is told of a refused first year with a single sale', MANY, '601', '2025-03-10', [0], '2025-01-10'],
 ] as const) {
   test(who, async () => {
     const { stored, problems } = await live(Array.from({ length: 4 }, (_, day) => ({
       sales: [...shown],
-      onLoad: ({ endDate }) => { if ((day === 0 || shown !== YEARS) && endDate < refusedUntil) throw new SiteError('no such days'); },
+      onLoad: ({ endDate }) => { if ((day === 0 || (shown !== YEARS && shown !== MANY)) && endDate < refusedUntil) throw new SiteError('no such days'); },
     })), [], firstUpload, { lifetimeDownloads });
     assert.deepEqual([stored[1]!.length, problems.flatMap((problem, day) => (problem ? [day] : []))], [shown.length, toldDays]);
   });
