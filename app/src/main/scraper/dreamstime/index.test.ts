@@ -263,7 +263,7 @@ test('files that were disabled have their numbers, also where the list keeps the
   const { STATUS_LISTS } = await import('./submissionStatus.ts');
   const [list, routes] = [STATUS_LISTS.find(({ key }) => key === 'deactivated')!, site.hosts.main!];
   const showFiles = routes[list.path]!;
-  const rows = [8, 7].map(id => `<div class="account-list__item">Sea <p hidden>File ID ${id}</p></div>`);
+  const rows = [8, 7].map(id => `<div class="account-list__item">Sea <p hidden><b>File ID</b>: #${id}<i>3 sales</i></p></div>`);
   routes[list.path] = () => page('Disabled files', rows.join(''));
   const files = await createReader(window, createTestClock()).readList(list);
   assert.deepEqual(files.map(({ id }) => id), ['8', '7']);

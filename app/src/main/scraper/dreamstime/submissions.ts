@@ -79,18 +79,19 @@ export const recordOnlineSubmissions = createItemRecorder(normalizeAsset);
 
 /** Runs in the page. Null while it shows neither items nor that there are none. */
 function readCards(page: PageTools, selector: string, emptyText: RegExp): ListCard[] | null {
+  // The next figure can follow a number without a space.
+  const readApart = (part: Node): string => (part instanceof Text ? part.data : ` ${Array.from(part.childNodes, readApart).join('')} `);
   const cards = page.findAllShown(selector).map((card): ListCard => {
-    // Rows can keep their files' numbers folded up.
-    const text = card.textContent!.replace(/\s+/g, ' ');
     const link = card.querySelector<HTMLElement>('a[data-id], a[href*="/upload/edit"]');
-    const ownId = card.matches('.upload-item') ? card.id : /File ID\D{0,3}(\d+)/.exec(text)?.[1];
+    // Rows can keep their files' numbers folded up.
+    const ownId = card.matches('.upload-item') ? card.id : /File ID\W{0,5}(\d+)/.exec(readApart(card).replace(/\s+/g, ' '))?.[1];
     const name = card.querySelector<HTMLElement>('.js-filenamefull');
     return {
       id: [ownId, link?.dataset.id, /edit\D*(\d+)/.exec(link?.getAttribute('href') ?? '')?.[1]]
         .find(id => /^\s*\d+\s*$/.test(id ?? '')) ?? null,
       fileName: name?.dataset.text ?? page.text(name),
       badge: page.text('.extension', card),
-      date: /Date:\s*([a-z]+\.? \d{1,2}, \d{4})/i.exec(text)?.[1] ?? null,
+      date: /Date:\s*([a-z]+\.? \d{1,2}, \d{4})/i.exec(card.textContent!.replace(/\s+/g, ' '))?.[1] ?? null,
       thumb: page.picture(card),
     };
   });
