@@ -157,19 +157,20 @@ describe('services of the desktop', { skip: !canShowWindows && 'needs Xvfb and o
     const answers = [false, true];
     // The last test's dialog may still have the keyboard.
     await waitForFocus(true);
-    const saving = answerDialog(() => saveFile(window, { name: 'goal.svg', content: 'new' }, async name => {
+    const saving = saveFile(window, { name: 'goal.svg', content: 'new' }, async name => {
       assert.deepEqual([name, readFileSync(path, 'utf8')], ['goal.svg', 'old']);
       rmSync(path);
       await waitForFocus(true);
       return answers.shift()!;
-    }));
-    for (const _ of answers.slice()) {
+    });
+    for (const answersLeft of [1, 0]) {
       await waitForFocus(false);
       // The old file appears only now: a dialog that had found it would have proposed another name.
       writeFileSync(path, 'old');
       await sleep(200);
       press('alt', 's');
-      await waitForFocus(true);
+      // Not for the keyboard: after a "no" the next dialog takes it again at once.
+      await waitUntil(async () => answers.length === answersLeft, 20_000);
     }
     assert.deepEqual([await saving, answers], [{ canceled: false }, []]);
     assert.equal(readFileSync(path, 'utf8'), 'new');
